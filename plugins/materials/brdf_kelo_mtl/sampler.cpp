@@ -33,10 +33,12 @@ void DRR_BRDF::initPoint(KeloContext& ctx, const KeloMtlFrame& frame, const Kelo
     if (point->roughness != 0) ctx.surfaceFlags |= surfaceRough;
 }
 
-// Null where no light gets in. Rays that pass such a point have gone through another layer, or a thin sheet.
-KeloVolume* DRR_BRDF::getVolume(KeloContext&) {
+// Null where no light gets in. Rays that pass such a point have gone through another layer, or a thin sheet,
+// unless they come from inside, having got in elsewhere.
+KeloVolume* DRR_BRDF::getVolume(KeloContext& ctx) {
     const bool isOpen = !point->refract.isBlack() || !point->transparency.isBlack() || material->translucency;
-    return isOpen ? material->volume : nullptr;
+    const bool leaves = backSide && ctx.currentVolume(nullptr) == material->volume;
+    return isOpen || leaves ? material->volume : nullptr;
 }
 
 void DRR_BRDF::computeWeights(KeloContext& ctx) {

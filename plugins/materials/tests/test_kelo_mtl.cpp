@@ -267,6 +267,31 @@ struct Glow : Surface {
     }
 };
 
+// What is seen through a bottle is the back of its label, lit from outside.
+TEST(KeloMtl, LightFromOutsideMeetsNoFogOnALabel) {
+    struct Label : KeloTexture {
+        using KeloTexture::KeloTexture;
+        AColor getTexColor(KeloContext& ctx) override { return AColor(ctx.hitPoint.z < -1 ? black : white); }
+        void getTexColorBounds(AColor&, AColor&) override {}
+    };
+    static PluginType<Label> labelType("Label", 9407, {TextureInterface::ID});
+    MaterialScene scene;
+    MaterialSurface top({-9, -9, 0}, {18, 0, 0}, {0, 18, 0}), bottom({-9, -9, -2}, {0, 18, 0}, {18, 0, 0});
+    Glow lamp({-999, -999, -22}, {1998, 0, 0}, {0, 1998, 0});
+    top.material = bottom.material =
+        scene.makeMaterial("BRDFKeloMtl", {{"diffuse", white},
+                                           {"refract", &scene.add<Label>(labelType)},
+                                           {"option_double_sided", 0},
+                                           {"fog_color", Color(0.5f)},
+                                           {"fog_unit_scale_on", 0}});
+    scene.add(top);
+    scene.add(bottom);
+    scene.add(lamp);
+    scene.sequence.gi.on = 1;
+    scene.begin();
+    EXPECT_NEAR(scene.trace({0, 0, 1}, down, 64).r, 0.25f, 0.03f);
+}
+
 TEST(KeloMtl, WaxScattersLightAheadOrBackAsItIsTold) {
     for (const bool lightAbove : {false, true})
         for (const float back : {0.0f, 1.0f}) {
