@@ -42,9 +42,10 @@ private:
 
     AlphaKind findAlphaKind() override { return straightened(mix(a.alphaKind(), b.alphaKind())); }
     AColor combine(const AColor& first, const AColor& second) const {
+        if (operation < multiply || operation > power) return AColor(first.color, getCover(a, first));
         const AColor combined = each(first, second, [&](float x, float y) {
             if (operation == divide) return y == 0 || y < x * 1e-6f ? 0 : x / y;
-            return operation == multiply ? x * y : operation == power ? std::pow(x, y) : x;
+            return operation == multiply ? x * y : std::pow(x, y);
         });
         return AColor(combined.color, getCover(a, first) * getCover(b, second));
     }

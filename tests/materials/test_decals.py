@@ -68,6 +68,7 @@ def passed_on(stage, texture):
                                ("TexRGBTintMax", "texture", {}), ("TexRGBMultiplyMax", "color_a", {}), ("TexMaxGamma", "input", {}),
                                ("TexMayaContrast", "value", {"contrast": [1, 1, 1, 1]}), ("MayaProjectionTex", "base_texture", {"uvwgen": place}),
                                ("MayaGamma", "input", {}), ("MayaMultiplyDivide", "color1", {}),
+                               ("MayaMultiplyDivide", "color1", {"operation": 0, "color2": texture}),
                                ("TexFresnel", "white_color_tex", {"fresnel_ior": 1.0}),
                                ("TexMeshVertexColorChannel", "default_color", {"channelIndex": 99}),
                                ("TexMeshVertexColorWithDefault", "default_color", {"vertex_color": stage.new("TexMeshVertexColor")})):
