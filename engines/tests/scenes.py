@@ -301,6 +301,9 @@ SCENES = {
                                  for size, ior in ((0.7, 1.5), (0.5, 1.2))],
     "pale shadow of foggy glass": lambda s: s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3],
                                                               refract_affect_shadows=True)),
+    "label on foggy glass": lambda s: (s["/sky"].update(bg_color=WHITE), s.ball(s.standard(
+        diffuse=WHITE, refract=s.new("TexChecker", uvwgen=s.new("UVWGenChannel", uvw_channel=1)),
+        fog_color=[0.7, 0.8, 0.9], fog_unit_scale_on=False, option_double_sided=False))),
     "dispersion": lambda s: glass(s, dispersion_on=True, dispersion=10),
     "translucency": lambda s: glass(s, translucency=2, refract_glossiness=0.8, fog_color=RED),
     "half opaque": lambda s: s.ball(s.standard(diffuse=RED, reflect=[0.3] * 3, opacity=0.5)),

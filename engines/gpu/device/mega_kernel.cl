@@ -197,6 +197,8 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     RAY_STATE_DEPTH += 1.0f;
     if (decide(&choice, diffuse / sum)) {
         rayState->rayMultResult *= layer->diffuse / diffuse;
+        // The back of a label is lit from outside of its glass.
+        if (layer->isBehind && layer->material == media->material[media->top]) crossSurface(media, layer);
         return scatterDiffusely(hit->scene, rayState, layer, uv, indirect);
     }
     if (decide(&choice, reflection / (reflection + refraction))) {

@@ -31,7 +31,7 @@ LOST_IN_CODE = {
     "self-illumination", "half opaque", "frosted glass", "frosted glass before an invisible lamp",
     "frosted glass with a pale shadow before a lamp",
     "coloured glass", "one side, from behind", "thin glass in metres", "glass in glass", "pale shadow of foggy glass",
-    "lamp without highlights", "large lamp in metal without traced reflections", "half opaque with fog",
+    "label on foggy glass", "lamp without highlights", "large lamp in metal without traced reflections", "half opaque with fog",
     "sky image thrice", "shallow mirrors", "culled back faces", "harder indirect light", "paler indirect light",
     # its eight texels keep their size here, and are decoded before they are blended
     "bitmap"}
