@@ -40,9 +40,9 @@ public:
         };
         const double height = alongNormal(TracePoint(ray.origin) - getPlacement().offs);
         const double climb = alongNormal(TracePoint(Vector(ray.direction)));
-        const bool crosses = (height + climb * ray.segStart) * (height + climb * ray.segEnd) < -1e-12;
         const double distance = -height / climb;
-        if (!crosses || !(distance < std::min(ray.hitDistance, horizon))) return 0;
+        if (!(distance > ray.segStart && distance < std::min({ray.segEnd, ray.hitDistance, horizon})))
+            return 0;
         ray.hitDistance = distance;
         ray.hitPrimitive = this;
         ray.hitFaceId = id;

@@ -68,4 +68,13 @@ TEST(Plane, IsMetWhereItsOriginAndNormalSay) {
     }
 }
 
+TEST(Plane, IsMetTogetherWithAnotherInTheSamePlace) {
+    for (const char* height : {"0,0,0.01", "0,0,0.5", "0,0,100"}) {
+        Stage stage(view(at(height)) + material("m", white + std::string(R"(, "opacity": 0.5)")) +
+                    node("upper", "plane", "m") + node("lower", "plane", "m"));
+        stage.shoot();
+        EXPECT_THAT(stage.get("Alpha", 3, 4), IsAbout(0.75f, 1e-3f)) << height;
+    }
+}
+
 } // namespace
