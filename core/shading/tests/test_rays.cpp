@@ -108,21 +108,24 @@ TEST(Shading, RaysMeetBothOfTwoSurfacesThatTouch) {
         Surface::MakeLayer upper, lower;
         Color seen;
         int upperIsVisible = 1;
+        bool isOneObject = false;
     } cases[] = {
         {"a mirror under a veil, which the ray passes twice", matte(Color(), half), mirror(half),
          half * quarter},
+        {"two veils in one object", matte(Color(), half), matte(Color(), half), quarter, 1, true},
         {"a mirror under glass", boundary, mirror(half), half},
         {"a veil under glass", boundary, matte(Color(), half), half},
         {"glass under a veil", matte(Color(), half), boundary, half},
         {"a veil under what the camera does not see", matte(Color()), matte(Color(), half), half, 0},
     };
-    for (const auto& [name, upper, lower, seen, upperIsVisible] : cases) {
+    for (const auto& [name, upper, lower, seen, upperIsVisible, isOneObject] : cases) {
         SCOPED_TRACE(name);
         TestScene scene;
         scene.setEnvironment(white);
         const Vector u(20, 1, 3), v(-2, 20, 5); // their distances from the eye are rounded in all ways
         Surface first({-10, -10, 7}, u, v, upper), second({-10, -10, 7}, u, v, lower);
         first.visible = upperIsVisible;
+        if (isOneObject) second.whole = &first;
         scene.add(first);
         scene.add(second);
         scene.begin();
