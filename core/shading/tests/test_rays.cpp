@@ -108,30 +108,56 @@ TEST(Shading, RaysMeetBothOfTwoSurfacesThatTouch) {
         Surface::MakeLayer upper, lower;
         Color seen;
         int upperIsVisible = 1;
-        bool isOneObject = false;
     } cases[] = {
         {"a mirror under a veil, which the ray passes twice", matte(Color(), half), mirror(half),
          half * quarter},
-        {"two veils in one object", matte(Color(), half), matte(Color(), half), quarter, 1, true},
         {"a mirror under glass", boundary, mirror(half), half},
         {"a veil under glass", boundary, matte(Color(), half), half},
         {"glass under a veil", matte(Color(), half), boundary, half},
         {"a veil under what the camera does not see", matte(Color()), matte(Color(), half), half, 0},
     };
-    for (const auto& [name, upper, lower, seen, upperIsVisible, isOneObject] : cases) {
+    for (const auto& [name, upper, lower, seen, upperIsVisible] : cases) {
         SCOPED_TRACE(name);
         TestScene scene;
         scene.setEnvironment(white);
         const Vector u(20, 1, 3), v(-2, 20, 5); // their distances from the eye are rounded in all ways
         Surface first({-10, -10, 7}, u, v, upper), second({-10, -10, 7}, u, v, lower);
         first.visible = upperIsVisible;
-        if (isOneObject) second.whole = &first;
         scene.add(first);
         scene.add(second);
         scene.begin();
         for (float x = -4; x < 4; x += 0.37f)
             expectNear(scene.trace({x, 0.3f, 30}, {x / 90, 0.01f, -1}), seen, 1e-6f);
     }
+}
+
+TEST(Shading, RaysPassEachFaceOfAPlaceOnce) {
+    const Color half(0.5f);
+    Surface floor = square({0, 0, 7}, 10, matte(Color(), half)),
+            wall({1, -10, 0}, {0, 20, 0}, {0, 0, 20}, matte(Color(), half));
+    TestScene corner;
+    corner.setEnvironment(white);
+    corner.add(floor);
+    corner.add(wall);
+    corner.begin();
+    corner.trace({0, 0.5f, 8}, {1 - 5e-6f, 0, -1}, [&](KeloContext& ctx) {
+        KeloContext* child = ctx.newSpawnContext(white, spawnMirror, {-0.8f, 0, -0.6f});
+        expectNear(child->traceCurrentRay(), half, 1e-6f);
+        child->release();
+    });
+
+    struct : KeloVolume {
+        void shadeVolume(KeloContext& ctx) override { ctx.result.setTransparent(); }
+    } clear;
+    // In a body, right before one of its faces that the ray only grazes.
+    Surface top = square({0, 0, 9}, 10, boundary), veil = square({0, 0, 7.00005f}, 10, matte(Color(), half)),
+            side({-1, -10, -3}, {0, 20, 0}, {2, 0, 20}, boundary);
+    top.inside = side.inside = &clear;
+    TestScene body;
+    body.setEnvironment(white);
+    for (Surface* surface : {&top, &veil, &side}) body.add(*surface);
+    body.begin();
+    expectNear(body.trace({0, 0, 30}, down), half, 1e-6f);
 }
 
 // There is no air between glass and the table on which it stands.

@@ -102,7 +102,7 @@ public:
 
     void setIntersectionData(const RayQuery&, IntersectionData& hit) override {
         hit.shadeable = this;
-        hit.shadeData = whole ? whole : this;
+        hit.shadeData = this;
         hit.volume = inside;
         for (int i = 0; i < 3; i++) {
             hit.geomNormal[i] = normal[i];
@@ -118,7 +118,6 @@ public:
     Vector smoothNormal = normal;
     int renderID = 0, visible = 1;
     KeloVolume* inside = nullptr;
-    Surface* whole = nullptr; // that it is a part of
     MakeLayer makeLayer;
 };
 
