@@ -1,6 +1,7 @@
 """Small services that native code and the other scripts look for by name."""
 import atexit
 import functools
+import itertools
 import os
 import shutil
 import tempfile
@@ -31,6 +32,27 @@ def getTempDir():
     return folder
 
 
+@functools.lru_cache(maxsize=50)
+def _spellings(folder, _changed_at):
+    """The names in this folder, by what they are without capitals."""
+    return {name.casefold(): name for name in sorted(os.listdir(folder), reverse=True)}
+
+
+def _in_any_case(path):
+    """The path as it is spelled on this disk, or None: where the file was named, capitals may not have counted."""
+    if os.path.exists(path):
+        return path
+    folder, name = os.path.split(path)
+    folder = _in_any_case(folder) if folder else os.curdir
+    if not folder:
+        return None
+    try:
+        spelled = _spellings(os.path.abspath(folder), os.stat(folder).st_mtime_ns).get(name.casefold())
+    except OSError:  # no folder, or none that can be read
+        return None
+    return spelled and os.path.join(folder, spelled)
+
+
 class FileFinder:
     _folders = []
 
@@ -42,14 +64,18 @@ class FileFinder:
     @classmethod
     def find(cls, name, own_folder=None, model_folder=None):
         """The full path of a file that may have been named on another machine, or None. Files beside the one that names
-        them come first, then the current folder, and then the model's."""
+        them come first, then the current folder, the model's, and those of KELO_ASSETS_PATH. A name that differs in
+        capitals counts only where no folder has the exact one."""
         name = name.replace("\\", "/")
 
         def inside(*folders):
             return [os.path.join(folder, part) for folder in folders if folder for part in (name, os.path.basename(name))]
 
-        candidates = [*inside(own_folder), name, *inside(model_folder, *cls._folders)]
-        return next((os.path.abspath(path) for path in candidates if os.path.isfile(path)), None)
+        shared = map(str.strip, os.environ.get("KELO_ASSETS_PATH", "").split(";"))
+        candidates = [*inside(own_folder), name, *inside(model_folder, *cls._folders, *shared)]
+        similar = filter(None, map(_in_any_case, candidates))
+        found = filter(os.path.isfile, itertools.chain(candidates, similar))
+        return next(map(os.path.abspath, found), None)
 
 
 def extractPackFileTo(pack, folder):
