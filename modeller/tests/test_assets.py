@@ -172,6 +172,13 @@ class Translations(unittest.TestCase):
                                     + asset("BitmapBuffer", file=f"{folder}/{name}", gamma=stored), options)
                 self.assertEqual(made.values["gamma"], gamma, (use, name))
 
+    def test_masks_without_their_images_are_left_out(self):
+        for file, is_used in ("C:/gone.png", False), ("", False), ("leaf.$U.png", True), (__file__, True):
+            made, _ = translate(asset("BitmapBuffer", file=file) + asset("TexBitmap", bitmap="/BitmapBuffer")
+                                + asset("TexInvert", texture="/TexBitmap")
+                                + asset("BRDFDiffuse", color_tex="/TexInvert", transparency_tex="/TexInvert"))
+            self.assertEqual(made.values, {"color_tex": "/TexInvert", "transparency_tex": is_used * "/TexInvert"}, file)
+
 
 class Loading(unittest.TestCase):
     @classmethod

@@ -71,6 +71,11 @@ def _pick(values, *names, **renamed):
     return {new: values[old] for new, old in old_names.items() if old in values}
 
 
+def _may_exist(path):
+    """The renderer alone knows the files of a name with a placeholder, such as <UDIM> or $U."""
+    return os.path.isfile(path) or "<" in path or "$" in path
+
+
 def _has_float_pixels(path):
     extension = os.path.splitext(path)[1].lower()
     if extension not in (".tif", ".tiff"):
@@ -118,11 +123,18 @@ class Translation:
             is_layers = stored.url in self._layers_colors or (stored.category, name) == ("BRDF", "color")
             if is_layers and isinstance(value, (Color, AColor)):
                 values[name] = corrected(value, self.options.color_gamma)
+            if name in _WEIGHTS and self._lacks_image(value):
+                values[name] = Reference()
         rule = getattr(self, f"_{asset.type}", None) if asset.type.isalnum() else None
         replacement = rule(asset, values) if rule else None
         if replacement is not None:
             return replacement
         return asset if asset.type else None
+
+    def _lacks_image(self, texture):
+        """Such a texture is grey. As a mask that would be half a hole, and as a height half of the displacement."""
+        inside = [self.stored[url] for url in _with_all_inside(self.stored, [texture])]
+        return any(part.type == "BitmapBuffer" and not _may_exist(part.values.get("file", "")) for part in inside)
 
     # --- settings
 
