@@ -85,9 +85,9 @@ uint32_t readPixel(FileReader& file, const TGAHeader& header) {
     }
 }
 
-// Gives the alpha of all pixels together, before more is added to it.
+// Gives the bits of all pixels together, before more alpha is added to them.
 uint32_t readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer, uint32_t moreAlpha = 0) {
-    uint32_t alpha = 0;
+    uint32_t bits = 0;
     bool packed = header.imageType >= 10;
     int left = 0; // pixels of the packet
     bool run = false;
@@ -102,11 +102,11 @@ uint32_t readPixels(FileReader& file, const TGAHeader& header, ImgBuffer* buffer
                 fresh = true;
             }
             if (fresh) pixel = readPixel(file, header);
-            alpha |= pixel & opaque;
+            bits |= pixel;
             buffer->setPixelPacked(header.fromRight ? header.width - 1 - column : column,
                                    header.fromTop ? row : header.height - 1 - row, pixel | moreAlpha);
         }
-    return alpha;
+    return bits;
 }
 
 // Packets end with the row.
@@ -175,8 +175,12 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
                                                         : (count + 127) / 128 * (1 + pixelBytes));
         allocateImage(buffer, header.width, header.height);
         const int64_t start = file.tell();
-        if (!readPixels(file, header, buffer)) {
-            file.seek(start); // many writers leave the alpha at zero: the image is opaque
+        const uint32_t bits = readPixels(file, header, buffer);
+        // Many writers leave the alpha of opaque images at zero, even if the header promises one. A frame in
+        // which nothing is has zeros in its colours, too.
+        const bool isEmpty = !bits && header.alphaBits;
+        if (!(bits & opaque) && !isEmpty) {
+            file.seek(start);
             readPixels(file, header, buffer, opaque);
         }
         fillInfo(info, header);

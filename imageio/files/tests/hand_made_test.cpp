@@ -105,6 +105,8 @@ const HandMade files[] = {
     {"16.tga", tga(2, 1, 1, 16, 0, {0x10, 0x7C}), 0, 1, {0xFFFF0084}},
     {"16alpha.tga", tga(2, 2, 1, 16, 1, {0xE0, 0x83, 0xE0, 0x03}), 0, 2, {0xFF00FF00, 0x0000FF00}},
     {"unused.tga", tga(10, 2, 1, 32, 8, {0x81, 1, 2, 3, 0}), 0, 2, {0xFF030201, 0xFF030201}},
+    {"empty.tga", tga(2, 1, 1, 32, 8, zeros(4)), 0, 1, {0}},
+    {"black.tga", tga(2, 1, 1, 32, 0, zeros(4)), 0, 1, {opaque}},
     {"15.tga", tga(2, 1, 1, 15, 0, {0x1F, 0}), 0, 1, {0xFF0000FF}},
     {"greyalpha.tga", tga(3, 1, 1, 16, 8, {1, 2}), 0, 1, {0x02010101}},
     {"map.tga",
