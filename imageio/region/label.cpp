@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <iconv.h>
+#include <locale.h>
+#include <string>
 
 namespace {
 
@@ -55,15 +58,32 @@ int getWidth(const Glyph* glyph) {
     return width;
 }
 
+// The text in characters that have a glyph: "(C) Zoe" for "© Zoë", and question marks where none is near.
+std::string spellWithGlyphs(std::string utf8) {
+    const iconv_t converter = iconv_open("ASCII//TRANSLIT//IGNORE", "UTF-8");
+    if (converter == iconv_t(-1)) return utf8;
+    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    const locale_t before = uselocale(unicode); // knows which characters are near
+    std::string ascii(4 * utf8.size(), 0);      // "¼" takes two bytes, and " 1/4 " five
+    char *from = utf8.data(), *to = ascii.data();
+    size_t left = utf8.size(), room = ascii.size();
+    iconv(converter, &from, &left, &to, &room);
+    uselocale(before);
+    iconv_close(converter);
+    ascii.resize(ascii.size() - room);
+    return ascii;
+}
+
 } // namespace
 
-TextBitmap drawText(const char* text, int wrapWidth) {
+TextBitmap drawText(const char* utf8, int wrapWidth) {
+    const std::string text = spellWithGlyphs(utf8);
     wrapWidth = std::max(wrapWidth, 7);
     TextBitmap out;
 
     int end = 0, wraps = 0;
-    for (const char* c = text; *c; c++) {
-        int width = getWidth(findGlyph(*c));
+    for (const char c : text) {
+        int width = getWidth(findGlyph(c));
         if (end + width > wrapWidth) {
             end = 0;
             wraps++;
@@ -76,8 +96,8 @@ TextBitmap drawText(const char* text, int wrapWidth) {
 
     // A blank may hang over the edge.
     int x = 0, y = 0;
-    for (const char* c = text; *c; c++) {
-        const Glyph* glyph = findGlyph(*c);
+    for (const char c : text) {
+        const Glyph* glyph = findGlyph(c);
         int width = getWidth(glyph);
         if (glyph && x + width > wrapWidth) {
             x = 0;

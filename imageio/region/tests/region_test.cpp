@@ -313,6 +313,11 @@ TEST_F(RegionTest, BucketShowsWhoRenderedIt) {
         EXPECT_EQ(pixels[2 * 40 + x], x >= 34 && x < 39 ? Color::white() : background) << x;
 }
 
+TEST(Label, SpellsWhatHasNoGlyph) {
+    EXPECT_EQ(drawText("© Müller, ½ Café Ж", 1000).cells, drawText("(C) Muller,  1/2  Cafe ?", 1000).cells);
+    EXPECT_EQ(drawText("no\xFF UTF-8\xC3", 1000).cells, drawText("no UTF-8", 1000).cells);
+}
+
 TEST(Label, Wraps) {
     TextBitmap line = drawText("Ab", 1000), wrapped = drawText("AAA", 11), none = drawText("", 1000);
     EXPECT_EQ(line.width, 11);
