@@ -274,6 +274,29 @@ class RoadTest < Minitest::Test
     assert_equal %i[red red black black], places
   end
 
+  def test_a_photo_behind_the_model_keeps_its_colours
+    color = [120, 160, 200, 255]
+    Kelo::QImage.new.then do |photo|
+      photo.setSize(2, 1)
+      photo.setPixels([color] * 2)
+      photo.save("#{@folder}/photo.png")
+    end
+    mapping = Assets.plugin("SettingsColorMapping", "settings", affect_background: 0, gamma: 2.2, input_gamma: 2.2,
+                                                                gamma_correct_ldr_textures: 1)
+    mapping.gsub!(/name="(input_gamma|gamma_correct_ldr_textures)"/) { "#{$&} isUserData=\"1\"" }
+    around = Assets.plugin("UVWGenEnvironment", "uvw", "/photo/UVWGenChannel") # in place of the one for faces
+    sky = Assets.plugin("SettingsEnvironment", "settings", use_bg: 1, bg_tex: "/photo", use_reflect: 0)
+    photo = around + AssetText.bitmap("/photo", "photo.png") + sky
+    Product.load_options(file("photo.orlopt", mapping + photo + Assets.options))
+    mirror = Assets.plugin("BRDFReflection", "BRDF", transparency: COLORS[:white])
+    mirror += Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFReflection")
+    tile(@model.entities, -1, Product.load_material(file("mirror.orlmat", mirror)))
+    %i[buckets progressive].each do |engine|
+      image = picture(engine:, alpha: false)
+      assert_equal [color] * 2, [[4, 8], [12, 8]].map { image.getPixel(*_1) }, engine
+    end
+  end
+
   def test_one_of_several_materials_in_a_file
     several = [["/Wood", :red], ["/wood", :green], ["/Wood", :blue]].map do |url, color|
       "<Assets>#{Assets.plugin("BRDFDiffuse", "BRDF", "#{url}/BRDFDiffuse", color: COLORS[color])}" \

@@ -121,6 +121,7 @@ class KeloArchiveRenderer:
         self.log.reset()
         self.rt_rendering = progressive
         self.scene = Scene(self.kelo_renderer, self.warnings.append, model_folder)
+        self.scene.assets.options.is_progressive = progressive
 
     def start_render(self, window, script):
         renderer = self.kelo_renderer

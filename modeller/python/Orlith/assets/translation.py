@@ -37,6 +37,7 @@ class Options:
     focus_on_target: str = None  # url of the depth of field that focuses on the camera's target
     material_color: Color = None  # of every object, in place of its own material
     color_gamma: float = 1
+    is_progressive: bool = False  # such renders always map the background
     maps_background: bool = True  # as all else; if not, its colours show as they are
     bitmap_gamma: float = None
     default_lights: bool = True
@@ -170,10 +171,25 @@ class Translation:
             if f"{kind}_mult" in values:
                 values[f"{kind}_tex_mult"] = values.pop(f"{kind}_mult")
             values[f"{kind}_tex"] = values.get(f"{kind}_tex") or NONE
+        if not self.options.maps_background:
+            self._show_background_unmapped(asset, values)
         for name in ["reflect_color", "refract_color"] + ["bg_color"] * self.options.maps_background:
             if name in values:
                 values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
+
+    def _show_background_unmapped(self, asset, values):
+        """The camera sees it in the colours of its file. What mirrors and glass show of it is mapped with them."""
+        for kind in "reflect", "refract":
+            if not values.get(f"use_{kind}"):
+                background = {f"{kind}_{part}": f"bg_{part}" for part in ("color", "tex", "tex_mult")}
+                values |= {f"use_{kind}": values.get("use_bg", True)} | _pick(values, **background)
+        inside = _with_all_inside(self.stored, [values["bg_tex"]])
+        if any(self._is_picked_image(self.stored[url]) for url in inside):
+            power, shown = 5, Reference(f"{asset.url}/unmapped")
+            self.added[shown] = Asset(shown, "TexAColorOp", "texture", {
+                "color_a": values["bg_tex"], "mult_b": self.options.bitmap_gamma, "mode": power})
+            values["bg_tex"] = shown
 
     def _SettingsGI(self, asset, values):
         self.options.gi = values.get("on", False)
@@ -187,7 +203,7 @@ class Translation:
         asset.type = "SettingsKFBChannels"
 
     def _SettingsColorMapping(self, asset, values):
-        self.options.maps_background = values.get("affect_background", True)
+        self.options.maps_background = values.get("affect_background", True) or self.options.is_progressive
         gamma = asset.user.get("input_gamma", 0)
         if gamma > 0 and asset.user.get("gamma_correct_rgb"):
             self.options.color_gamma = gamma
@@ -228,10 +244,13 @@ class Translation:
             values["ior_tex"] = values.pop("ior_texture")
 
     def _BitmapBuffer(self, asset, values):
-        has_own_gamma = values.get("gamma", 1) != 1
-        if (self.options.bitmap_gamma and asset.url in self._shown and not has_own_gamma
-                and not _has_float_pixels(values.get("file", ""))):
+        if self._is_picked_image(asset):
             values["gamma"] = self.options.bitmap_gamma
+
+    def _is_picked_image(self, asset):
+        """Whether its colours were chosen on a screen, and have to be made linear."""
+        return (asset.type == "BitmapBuffer" and self.options.bitmap_gamma and asset.url in self._shown
+                and asset.values.get("gamma", 1) == 1 and not _has_float_pixels(asset.values.get("file", "")))
 
     def _TexRamp(self, asset, values):
         if values.get("u_wave") or values.get("v_wave"):
