@@ -273,8 +273,14 @@ class Loading(unittest.TestCase):
                                   (asset("SettingsGI", on=True) + sky, False),
                                   (asset("SettingsOptions", light_doDefaultLights=False), False),
                                   (asset("LightOmni"), False), (asset("BRDFLight"), True),
-                                  (asset("SettingsGI", on=True) + asset("BRDFLight"), False),
-                                  (asset("SettingsOptions", mtl_override_on=True) + asset("BRDFLight"), True),
+                                  (asset("SettingsGI", on=True) + asset("BRDFLight"), True),
+                                  (asset("SettingsGI", on=True) + asset("BRDFLight", intensity=2.0), False),
+                                  (asset("SettingsGI", on=True) + asset("TexChecker")
+                                   + asset("BRDFLight", color_tex="/TexChecker", color_tex_mult=2.0), False),
+                                  (asset("SettingsGI", on=True) + asset("BitmapBuffer", file="softbox.exr")
+                                   + asset("BRDFLight", color_tex="/BitmapBuffer"), False),
+                                  (asset("SettingsGI", on=True) + asset("SettingsOptions", mtl_override_on=True)
+                                   + asset("BRDFLight", intensity=2.0), True),
                                   (asset("LightOmni", enabled=False), True)]:
             self.renderer.clear()
             loader = AssetLoader(self.renderer, self.fail)

@@ -176,7 +176,8 @@ class AssetLoader:
                 values[part] = values.get(part) or self.renderer.find_plugin(self.grey())
             self._set(plugin, asset.type, {name: value for name, value in values.items() if value not in (None, [])})
             # Without GI a surface that glows lights nothing.
-            is_lamp = asset.type == "BRDFLight" and self.options.gi and not self.options.material_color
+            is_lamp = (asset.type == "BRDFLight" and translation.outshines_paper(url) and self.options.gi
+                       and not self.options.material_color)
             if is_lamp or (asset.category == "light" and values.get("enabled", True)):
                 self._has_light = True
         return plugins

@@ -227,6 +227,14 @@ class Translation:
             else:
                 asset.values |= _pick(values, name)
 
+    def outshines_paper(self, url):
+        """Whether this layer is a lamp. A screen is no brighter than lit paper."""
+        values = self.stored[url].values
+        inside = _with_all_inside(self.stored, [values.get("color_tex")])
+        images = [self.stored[part].values.get("file", "") for part in inside]
+        brightest = values.get("color_tex_mult", 1) if values.get("color_tex") else max(values.get("color", WHITE))
+        return any(map(_has_float_pixels, images)) or values.get("intensity", 1) * brightest > 1
+
     def _over(self, color, texture, multiplier, url):
         """What other layers make of a plain colour, a texture over it, and the texture's multiplier."""
         scaled = Reference(f"{url}/scaled")
