@@ -21,11 +21,27 @@ constexpr const char* source = "KeloScene::readFile";
 constexpr int sceneVersion = 1;
 constexpr size_t deepest = 100; // levels of nesting; the parser and the readers of values are recursive
 
+// Knows in which line the parser is.
+struct LineStream : rapidjson::FileReadStream {
+    using FileReadStream::FileReadStream;
+    Ch Take() {
+        const Ch c = FileReadStream::Take();
+        if (c == '\n') {
+            line++;
+            lineStart = Tell();
+        }
+        return c;
+    }
+    int line = 1;
+    size_t lineStart = 0;
+};
+
 class SceneHandler : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, SceneHandler> {
 public:
     // Reserves room for all numbers that the text can hold: memory costs nothing until it is used, but a
     // growing vector would copy them.
-    SceneHandler(SceneTextReceiver& receiver, size_t textSize) : receiver(receiver) {
+    SceneHandler(SceneTextReceiver& receiver, const LineStream& text, size_t textSize)
+        : receiver(receiver), text(text) {
         run.reserve(std::min<size_t>(textSize / 2, 1 << 26));
     }
 
@@ -75,6 +91,7 @@ public:
 private:
     bool begin(JsonValue::Kind kind) {
         spreadRun();
+        if (open.size() == 2) pluginLine = text.line;
         open.emplace_back(kind);
         return open.size() <= deepest;
     }
@@ -102,7 +119,8 @@ private:
         spreadRun();
         if (open.empty()) return true;
         if (open.size() == 2 && inPlugins()) {
-            receiver.plugin(std::move(value));
+            const bool isNested = value.isArray() || value.kind == JsonValue::object;
+            receiver.plugin(std::move(value), isNested ? pluginLine : text.line);
             return true;
         }
         if (open.size() == 1 && open[0].kind == JsonValue::object) {
@@ -127,31 +145,21 @@ private:
     }
 
     SceneTextReceiver& receiver;
+    const LineStream& text;
+    int pluginLine = 1;          // where the element of "plugins" that is being read has begun
     std::vector<JsonValue> open; // values that have begun and not ended, from the document to the innermost
     std::vector<double> run;
 };
 
-// Skips the byte-order mark with which some editors begin a text, and returns its size.
-size_t skipMark(std::FILE* file) {
+// Skips the byte-order mark with which some editors begin a text.
+void skipMark(std::FILE* file) {
     const int first = std::getc(file);
     if (first != 0xEF) {
         std::ungetc(first, file);
-        return 0;
+        return;
     }
     std::getc(file);
     std::getc(file);
-    return 3;
-}
-
-// Line and column of a place in the file, both from 1.
-std::pair<int, int> findLine(std::FILE* file, size_t offset) {
-    int line = 1, column = 1;
-    std::rewind(file);
-    for (int c; offset > 0 && (c = std::getc(file)) != EOF; offset--) {
-        line += c == '\n';
-        column = c == '\n' ? 1 : column + 1;
-    }
-    return {line, column};
 }
 
 } // namespace
@@ -160,22 +168,22 @@ ErrorCode readSceneText(const char* path, SceneTextReceiver& receiver) {
     FileHandle file(fopenUtf8(path, "rb"));
     if (!file) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
 
-    const size_t markSize = skipMark(file.get());
+    skipMark(file.get());
     std::vector<char> buffer(1 << 16);
-    rapidjson::FileReadStream stream(file.get(), buffer.data(), buffer.size());
+    LineStream stream(file.get(), buffer.data(), buffer.size());
     std::error_code noSize;
     const uintmax_t size = std::filesystem::file_size(platform::nativePath(path), noSize);
-    SceneHandler handler(receiver, noSize ? 0 : size_t(size));
+    SceneHandler handler(receiver, stream, noSize ? 0 : size_t(size));
     rapidjson::Reader reader;
     errno = 0;
     rapidjson::ParseResult result = reader.Parse<rapidjson::kParseNumbersAsStringsFlag>(stream, handler);
     if (std::ferror(file.get())) return ErrorCode(source, errno, "%s: %s", path, std::strerror(errno));
     if (result.IsError()) {
-        auto [line, column] = findLine(file.get(), markSize + result.Offset());
         const auto code = handler.hasTooLargeNumber ? rapidjson::kParseErrorNumberTooBig : result.Code();
         const char* reason = code == rapidjson::kParseErrorTermination ? "Values are nested too deeply."
                                                                        : rapidjson::GetParseError_En(code);
-        return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, line, column, reason);
+        return ErrorCode(source, 1, "%s, line %d, column %d: %s", path, stream.line,
+                         int(result.Offset() - stream.lineStart) + 1, reason);
     }
     if (!handler.isScene)
         return ErrorCode(source, 1, "%s: no scene file of version %d, which has \"kelo_scene\": %d", path,

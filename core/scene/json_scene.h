@@ -9,8 +9,8 @@ namespace KUtils {
 
 struct SceneTextReceiver {
     virtual ~SceneTextReceiver() = default;
-    // Takes an element of "plugins".
-    virtual void plugin(JsonValue&&) = 0;
+    // Takes an element of "plugins", which begins in this line.
+    virtual void plugin(JsonValue&&, int line) = 0;
     // Hears of a key beside "plugins" that means nothing in a scene file.
     virtual void unknownKey(const std::string&) = 0;
     // Is offered each list of numbers in the "params" of a plug-in that is still being read. True: the

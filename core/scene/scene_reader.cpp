@@ -16,12 +16,17 @@ namespace KUtils {
 
 namespace {
 
+// A plug-in without a name is found by its line.
+std::string identify(Plugin& plugin, int line) {
+    return describe(plugin) + (plugin.getName() ? "" : " in line " + std::to_string(line));
+}
+
 class SceneReader : public SceneTextReceiver {
 public:
     SceneReader(PluginManager& manager, ProgressCallback* progress, SceneContents& contents)
         : manager(manager), progress(progress), contents(contents) {}
 
-    void plugin(JsonValue&& json) override;
+    void plugin(JsonValue&& json, int line) override;
     void unknownKey(const std::string& key) override;
     bool numbers(const JsonValue& plugin, const std::string& param, const JsonValue& list) override;
     void connect(); // gives the parameters that had to wait for all plug-ins to exist
@@ -31,6 +36,7 @@ private:
         Plugin* plugin;
         const ParamDecl* decl;
         JsonValue json;
+        int line; // of the plug-in
     };
 
     Plugin* create(const JsonValue& json, const char* type, const char* name);
@@ -44,8 +50,8 @@ private:
     }
     // Warns about the parameter that is being read.
     void warnHere(const std::string& text) {
-        warn("Parameter \"" + std::string(current->decl->name) + "\" of " + describe(*current->plugin) + " " +
-             text);
+        warn("Parameter \"" + std::string(current->decl->name) + "\" of " +
+             identify(*current->plugin, current->line) + " " + text);
     }
 
     PluginManager& manager;
@@ -127,12 +133,13 @@ void SceneReader::unknownKey(const std::string& key) {
     warn("\"" + key + "\" means nothing in a scene file" + suggestName(key, {"plugins", "kelo_scene"}));
 }
 
-void SceneReader::plugin(JsonValue&& json) {
+void SceneReader::plugin(JsonValue&& json, int line) {
     count++;
     std::vector<ParamPtr> lists = std::exchange(early, {});
     JsonValue *type = json.find("type"), *name = json.find("name"), *params = json.find("params");
     const std::string which = "Plug-in " + std::to_string(count) +
-                              (name && !name->string.empty() ? " \"" + name->string + "\"" : "");
+                              (name && !name->string.empty() ? " \"" + name->string + "\"" : "") +
+                              " in line " + std::to_string(line);
     const std::vector<std::string_view> known = {"type", "name", "id", "params"};
     for (const std::string& key : json.keys)
         if (std::ranges::find(known, key) == known.end()) {
@@ -144,18 +151,18 @@ void SceneReader::plugin(JsonValue&& json) {
     Plugin* plugin = create(json, type->string.c_str(), name ? name->string.c_str() : "");
     if (!plugin || !params) return;
     if (!params->list.empty() || params->items.size() != params->keys.size())
-        warn(describe(*plugin) + R"( has "params" that do not fit: write {"NAME": VALUE, ...})");
+        warn(identify(*plugin, line) + R"( has "params" that do not fit: write {"NAME": VALUE, ...})");
     for (ParamPtr& list : lists) give(plugin, std::move(list));
     for (size_t i = 0; i < params->keys.size(); i++) {
         const std::string& key = params->keys[i];
         const ParamDecl* decl = findDeclaration(plugin, key.c_str());
         if (!decl) {
             const auto* desc = dynamic_cast<KeloPluginDesc*>(plugin->getPluginDesc());
-            warn(describe(*plugin) + " has no parameter \"" + key + "\"" +
+            warn(identify(*plugin, line) + " has no parameter \"" + key + "\"" +
                  (desc && desc->paramListDesc ? suggestName(key, namesOf(*desc->paramListDesc)) : ""));
             continue;
         }
-        Value value{plugin, decl, std::move(params->items[i])};
+        Value value{plugin, decl, std::move(params->items[i]), line};
         if (JsonParamReader::standsAlone(value.json))
             give(value);
         else
