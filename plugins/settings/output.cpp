@@ -4,7 +4,10 @@
 #include "plugins/common/settings_table.h"
 #include "sdk/files/paths.h"
 
+#include <kelo/file_number.h>
 #include <kelo/pixels.h>
+
+#include <set>
 
 namespace KUtils {
 
@@ -150,6 +153,14 @@ private:
 
         if (const std::vector<int> frames = readFrames(sequence); !frames.empty())
             output.setFrames(frames.data(), int(frames.size()));
+        if (output.renumberOn && !hasNumberForEachFrame(output)) {
+            output.renumberOn = false;
+            if (sequence.progress)
+                sequence.progress->WarningMsg(
+                    "An anim_renumber_step of %g gives several frames the same number: their files keep "
+                    "the frames' own numbers\n",
+                    output.renumberStep);
+        }
 
         PluginBase* writer = output.imageWriter ? output.imageWriter->getPlugin() : nullptr;
         if (auto* names = queryInterface<FileNameFormatInterface>(writer)) {
@@ -158,6 +169,13 @@ private:
             names->setChannelFolders(relements_separateFolders);
             names->setSuffixMainChannel(relements_separate_rgba);
         }
+    }
+
+    static bool hasNumberForEachFrame(const SequenceDataOutputOptions& output) {
+        const std::set<int> frames(output.frames, output.frames + (output.frames ? output.numFrames : 0));
+        std::set<int> numbers;
+        for (const int frame : frames) numbers.insert(getFileNumber(output, frame));
+        return numbers.size() == frames.size();
     }
 
     // "frames" holds numbers, and intervals as lists of their first and last frame.

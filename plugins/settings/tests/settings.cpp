@@ -191,6 +191,21 @@ TEST(Settings, OutputNamesFilesAndFrames) {
     }
 }
 
+TEST(Settings, FramesAreRenumberedWhereEachGetsItsOwnNumber) {
+    const struct {
+        const char *frames, *step;
+        int renumbered;
+    } cases[] = {{"[0, 4, 8]", "0.25", 1}, {"[[0, 3]]", "0.75", 0}, {"[0, 1]", "0", 0}, {"[3, 3]", "1", 1}};
+    for (const auto& c : cases) {
+        SettingsRender render(instance("Output", std::string(R"("anim_renumber_on": true, "frames": )") +
+                                                     c.frames + R"(, "anim_renumber_step": )" + c.step));
+        render.begin();
+        EXPECT_EQ(render.get<SequenceDataOutputOptions>().renumberOn, c.renumbered) << c.frames;
+        EXPECT_EQ(render.progress.text.find("the same number") == std::string::npos, c.renumbered)
+            << c.frames;
+    }
+}
+
 TEST(Settings, OutputShapesTheImage) {
     SettingsRender render(instance("Output", R"("img_width": 320, "rgn_width": 100, "film_offset_x": 5,
         "bmp_height": 33, "r_height": 20, "img_noAlpha": true, "img_file_needFrameNumber": true,
