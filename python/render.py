@@ -72,6 +72,8 @@ def enter(stage, scene):
         os.environ["KELO_TRACE"] = trace
     except OSError:  # the folder belongs to another user, or is read-only
         pass
+    folders = map(str.strip, os.environ.get("KELO_ASSETS_PATH", "").split(";"))
+    os.environ["KELO_ASSETS_PATH"] = ";".join(os.path.abspath(folder) for folder in folders if folder)
     os.chdir(os.path.dirname(scene))  # what a scene names without a folder lies beside it
     return stage, scene
 

@@ -3,6 +3,7 @@ import json
 import os
 import pathlib
 import resource
+import shutil
 import signal
 import struct
 import subprocess
@@ -87,6 +88,14 @@ class ScriptTest(unittest.TestCase):
         out, errors = process.communicate()
         self.assertRegex(errors, '^warning: .*"nothing"\nwarning: .*"gone.png".*\n$')
         self.assertEqual((process.returncode, out.count("\n")), (0, 1))
+
+    def test_asset_folders_count_from_where_it_is_started(self):
+        os.makedirs(self.path("here/maps"))
+        shutil.copy(f"{EXAMPLES}/room.jpg", self.path("here/maps"))
+        texture = {"type": "BitmapBuffer", "params": {"file": "room.jpg"}}
+        process = self.start(self.write(texture, img_width=16, img_height=12), "a.png", {"KELO_ASSETS_PATH": "none; maps"},
+                             cwd=self.path("here"))
+        self.assertEqual((process.communicate()[1], process.returncode), ("", 0))
 
     def test_says_what_makes_a_picture_black_or_spoils_it(self):
         here = {"matrix": [1, 0, 0, 0, 1, 0, 0, 0, 1], "offset": [0, 0, -3]}
