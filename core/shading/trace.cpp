@@ -7,8 +7,6 @@
 #include "core/shading/tracing.h"
 
 #include <kelo/material.h>
-#include <kelo/shade_data.h>
-#include <kelo/tracing.h>
 
 #include <optional>
 
@@ -17,59 +15,6 @@ namespace KUtils {
 namespace {
 
 constexpr uint32_t noEnvironmentVolumes = rayNoEnvironmentFog | rayGI | rayShadow;
-
-bool hidesBackFaces(const KeloContext& ctx) {
-    return sequenceOf(ctx)->options.geom_backfaceCull && (ctx.isCameraHit() || ctx.isShadowRay());
-}
-
-// Takes the nearest hit that counts for the ray into its context.
-class NearestHit {
-public:
-    NearestHit(KeloContext& ctx, LightLinkerInterface* linker)
-        : ctx(ctx),
-          linker(ctx.rayFlags & rayShadow && ctx.rayLight ? linker : nullptr),
-          passesBackFaces(hidesBackFaces(ctx)) {}
-
-    // The object that the ray leaves. As far as passedUntil, its faces don't count.
-    const KeloShadeData* passed = nullptr;
-    double passedUntil = -INFINITY;
-
-    bool found = false;
-    // With stopsAtBlockers, a hit that blocks all light only sets blocked. The context learns nothing about
-    // it.
-    bool stopsAtBlockers = false, blocked = false;
-
-    // Returns whether the ray passes its hit and goes on. If not, the context takes over what is held for the
-    // hit.
-    bool take(RayQuery& ray) {
-        if (!ray.hitPrimitive) return false;
-        const bool mayBePassed = ray.hitDistance <= passedUntil;
-        if (stopsAtBlockers && !mayBePassed) blocked = blocksAllLight(*ray.hitPrimitive);
-        if (blocked) return false;
-        IntersectionData hit = getIntersectionData(ray, *ray.hitPrimitive);
-        if ((mayBePassed && hit.shadeData == passed) || passes(hit)) return true;
-
-        hit.heldResource = std::exchange(ray.hitResource, nullptr);
-        ctx.setRayResult(hitSurface, &hit);
-        found = true;
-        return false;
-    }
-
-private:
-    bool passes(const IntersectionData& hit) const {
-        if (passesBackFaces && dot(Vector(hit.geomNormal), ctx.rayDir) > 0) return true;
-        if (ctx.rayFlags & rayLightsOnly) return !queryInterface<LightInterface>(hit.shadeData);
-        if (!linker && !ctx.isCameraHit()) return false;
-        auto* object = queryInterface<DefaultKeloShadeData>(hit.shadeData);
-        if (!object) return false;
-        return linker ? !linker->castsShadow(object->getObjectKey(ctx), ctx.rayLight)
-                      : !object->getPrimaryVisibility();
-    }
-
-    KeloContext& ctx;
-    LightLinkerInterface* linker;
-    const bool passesBackFaces;
-};
 
 // Whether the ray must go on behind the hit. Where what lies behind shows in the alpha alone, the ray no
 // longer asks the environment.
@@ -96,186 +41,14 @@ void shadeVolume(KeloContext& ctx, KeloVolume& volume, Layers& layers) {
     layers.end();
 }
 
-struct Segment {
-    const KeloContext* sender; // whose hit the ray leaves; null: nobody's
-    TracePoint origin;
-    Vector along;
-    double start, end;
-    uint64_t skipID;
-    double passedUntil = -INFINITY; // as in NearestHit
-};
-
-template<class V> double getLargest(const V& v) {
-    return std::max({std::abs(v.x), std::abs(v.y), std::abs(v.z)});
-}
-
-// How far a point of a ray may be from where it belongs.
-double getInexactness(const TracePoint& p) { return 1e-6 * getLargest(p); }
-double getInexactness(const TracePoint& origin, const TracePoint& hit) {
-    return std::max(getInexactness(origin), getInexactness(hit));
-}
-
-// The same for a hit, in units of its ray's direction.
-double getStep(const KeloContext& hit) {
-    return getInexactness(hit.rayOrigin, hit.refPoint) / getLargest(hit.traceVector);
-}
-
-// Whether the ray has met its hit right where it left another surface: the two touch, as a glass and the
-// table under it.
-bool touchesPrevious(const KeloContext& hit) {
-    return (hit.hitDistance - hit.mint) * getLargest(hit.traceVector) <=
-           2 * getInexactness(hit.rayOrigin, hit.refPoint);
-}
-
-// Hit points are inexact: at an edge, a ray from there would meet the neighbouring face once more. One that
-// comes back starts where the hit was seen from, as the next wall of a corner may be right ahead. One that
-// goes on behind the face leaves out this object's other faces for a while, but not what touches the face: so
-// it starts a little before it. Of two surfaces that touch, a ray from the second starts behind both, or
-// comes back through the first.
-void leaveEdge(Segment& ray) {
-    const double width = getInexactness(ray.origin);
-    const KeloContext* const sender = ray.start == 0 ? ray.sender : nullptr;
-    if (!sender || sender->hitID != ray.skipID) {
-        ray.start += width / getLargest(ray.along);
-        return;
-    }
-    const bool comesBack = dot(ray.along, sender->geomNormal) * dot(sender->rayDir, sender->geomNormal) < 0;
-    const bool touches = touchesPrevious(*sender);
-    if (comesBack && !touches) {
-        const TracePoint back = TracePoint(sender->rayDir) * width;
-        ray.origin -= back;
-        if (ray.end <= 1) ray.along += Vector(back); // to the same light
-        return;
-    }
-    const double step = width / getLargest(ray.along);
-    ray.passedUntil = comesBack ? 0 : step;
-    if (comesBack != touches) {
-        ray.start = step;
-        return;
-    }
-    ray.start = -step;
-    if (touches) return;
-    // Not back to what the ray has come through: at a grazing angle that is far along the ray, but near.
-    const double way = std::abs(dot(ray.along, sender->geomNormal)),
-                 gap = (sender->hitDistance - sender->mint) *
-                       std::abs(dot(sender->traceVector, sender->geomNormal));
-    if (gap < 2 * step * way) ray.start = -std::max(gap / (2 * way), step / 8);
-}
-
-void fillQuery(KeloContext& ctx, const Segment& segment, RayQuery& ray) {
-    // As a float, the time may become 1, where moving geometry has ended.
-    constexpr float beforeOne = 0x1.fffffep-1f;
-    ray.set(&segment.origin.x, &segment.along.x, segment.start, segment.end,
-            std::min(float(ctx.time), beforeOne));
-    ray.skipFaceId = segment.skipID;
-    ray.context = &ctx;
-    ray.threadIndex = ctx.threadIndex;
-}
-
-Segment fillQuery(KeloContext& ctx, RayQuery& ray, bool anyBlocker) {
-    const bool leavesOwnHit = ctx.skipID && ctx.skipID == ctx.hitID; // passHit has set the start
-    Segment segment{
-        leavesOwnHit ? &ctx : ctx.parent, ctx.rayOrigin, ctx.traceVector, ctx.mint, ctx.maxt, ctx.skipID};
-    if (leavesOwnHit)
-        segment.passedUntil = ctx.hitDistance + getStep(ctx);
-    else if (ctx.skipID)
-        leaveEdge(segment);
-    fillQuery(ctx, segment, ray);
-    ray.flags = anyBlocker ? queryAnyBlocker : 0;
-    return segment;
-}
-
-// Lets a ray that passes its hit go on. As in leaveEdge it starts a little before the hit, for what touches
-// that. Then it goes on from right behind the next hit, and so comes to an end.
-void leaveHit(RayQuery& ray) {
-    const TracePoint origin(ray.origin);
-    const Vector along(ray.direction);
-    const double step =
-        getInexactness(origin, origin + TracePoint(along) * ray.hitDistance) / getLargest(along);
-    if (ray.hitDistance - ray.minDistance <= 2 * step) {
-        ray.minDistance = ray.hitDistance + 1e-12 * std::abs(ray.hitDistance);
-    } else {
-        ray.minDistance = ray.hitDistance - step;
-        ray.skipFaceId = ray.hitFaceId;
-    }
-    ray.clear();
-}
-
-void giveBack(KeloContext& ctx, Resource* held) {
-    if (held) sequenceOf(ctx)->resourceManager->releaseResource(ctx.threadIndex, held);
-}
-
-// Where a body touches another one, there is no air between them: a ray inside comes into the other one
-// before it leaves the first. Else rounding would decide whether the first body's face reflects it.
-void enterWhatTouches(KeloContext& ctx, const KeloSequenceData& sequence, RayQuery& ray) {
-    const double reach = getStep(ctx) / 4; // no more than rounding
-    RayQuery next = ray;
-    next.clear();
-    next.hitResource = nullptr;
-    next.skipFaceId = ctx.hitID;
-    next.minDistance = ctx.hitDistance - 1e-12 * std::abs(ctx.hitDistance);
-    next.maxDistance = ctx.hitDistance + reach;
-    if (!sequence.rayServer->findNearest(next, ctx.threadIndex)) return;
-    IntersectionData hit = getIntersectionData(next, *next.hitPrimitive);
-    const bool isNew = hit.shadeData != ctx.shadeData && hit.hitFaceId != ctx.skipID;
-    if (isNew && dot(Vector(hit.geomNormal), ctx.rayDir) < 0) {
-        hit.heldResource = std::exchange(next.hitResource, nullptr);
-        ctx.setRayResult(hitSurface, &hit);
-    }
-    giveBack(ctx, next.hitResource);
-}
-
-void castRay(KeloContext& ctx, const KeloSequenceData& sequence, NearestHit& nearest) {
-    const RayQuery* known = std::exchange(ctx.knownHit, nullptr);
-    if (!sequence.rayServer || ctx.rayDir == Vector()) return;
-    RayQuery ray;
-    const Segment segment = fillQuery(ctx, ray, nearest.stopsAtBlockers);
-    nearest.passedUntil = segment.passedUntil;
-    if (segment.sender) nearest.passed = segment.sender->shadeData;
-    ctx.rayOrigin = segment.origin; // distances count from here, behind the hit too
-    ctx.traceVector = segment.along;
-    if (known) {
-        static_cast<RayHit&>(ray) = *known;
-        ray.hitResource = known->hitResource;
-        if (ray.hitResource) sequence.resourceManager->useResource(ctx.threadIndex, ray.hitResource);
-    } else if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) {
-        return;
-    }
-    while (nearest.take(ray)) {
-        giveBack(ctx, ray.hitResource);
-        leaveHit(ray);
-        if (!sequence.rayServer->findNearest(ray, ctx.threadIndex)) return;
-    }
-    giveBack(ctx, ray.hitResource);
-    if (nearest.found && ctx.backSide && ctx.parent && ctx.transpDepth == 0 && ctx.currentVolume(nullptr) &&
-        !ctx.isShadowRay())
-        enterWhatTouches(ctx, sequence, ray);
-}
-
 // Settles the shadow rays that need no shading, as most do: they meet nothing, or something that no light
 // passes. Returns false where the ray has met something else, which is now the context's hit.
-bool settleShadowRay(KeloContext& ctx, const KeloSequenceData& sequence) {
-    NearestHit nearest(ctx, nullptr);
-    nearest.stopsAtBlockers = true;
-    castRay(ctx, sequence, nearest);
-    if (nearest.found) return false;
+bool settleShadowRay(KeloContext& ctx) {
+    const std::optional<bool> blocked = findBlocker(ctx);
+    if (!blocked) return false;
     ctx.hitKind = hitNothing;
-    nearest.blocked ? ctx.result.setOpaqueBlack() : ctx.result.setTransparent();
+    *blocked ? ctx.result.setOpaqueBlack() : ctx.result.setTransparent();
     return true;
-}
-
-// Whether a shadow ray from here may end at any object that blocks all light. Not so in fog, and where an
-// object may cast no shadow for some light, or only from one side.
-bool stopsAtAnyBlocker(KeloContext& ctx) {
-    return !(ctx.rayFlags & rayLightsOnly) && !ctx.currentVolume(nullptr) &&
-           !sequenceOf(ctx)->options.geom_backfaceCull && !ctx.renderer->getState()->lightLinker;
-}
-
-// Whether this is a light's shadow ray that only asks how much is blocked. A portal's shadow ray also brings
-// the light from behind the portal, so it is not plain.
-bool isPlainShadowRay(KeloContext& ctx) {
-    return ctx.isShadowRay() && ctx.rayLight && !(ctx.flags2 & ownDiffuse) &&
-           !(ctx.rayFlags & rayEnvironment) && stopsAtAnyBlocker(ctx);
 }
 
 // The environment's volumes, where the ray sees them.
@@ -530,43 +303,10 @@ bool followPath(KeloContext& first) {
 
 } // namespace
 
-void passHit(KeloContext& ctx) {
-    const double step = getStep(ctx);
-    if (!touchesPrevious(ctx)) // as in leaveEdge
-        ctx.mint = ctx.hitDistance - step;
-    else if (ctx.transpDepth == 0)
-        ctx.mint = ctx.hitDistance + step;
-    else // the same ray finds all at the same distances again
-        ctx.mint = ctx.hitDistance + 1e-12 * std::abs(ctx.hitDistance);
-    ctx.skipID = ctx.hitID;
-    ctx.transpDepth++;
-    ctx.renderer->findIntersection(ctx);
-}
-
 // The square root spares dim paths, which may yet meet something bright; measured by bench/efficiency.py.
 float getSurvival(const Color& pathWeight) {
     return std::min(1.0f, std::sqrt(4 * pathWeight.maxComponentValue()));
 }
-
-std::optional<bool> KeloContext::isBlocked(const LightRay& way) {
-    const KeloSequenceData& sequence = *sequenceOf(*this);
-    const bool crosses = volume && dot(way.along, geomNormal) * dot(rayDir, geomNormal) > 0;
-    if (crosses || !stopsAtAnyBlocker(*this)) return {};
-    if (!sequence.rayServer) return false;
-    RayQuery ray;
-    Segment segment{this, way.origin, way.along, 0, way.reach, hitID};
-    if (hitID) leaveEdge(segment);
-    fillQuery(*this, segment, ray);
-    ray.flags = queryAnyBlocker;
-    const Temporarily asShadowRay(rayFlags, rayFlags | rayShadow); // domes let shadow rays pass
-    if (!sequence.rayServer->findNearest(ray, threadIndex)) return false;
-    const bool blocked = ray.hitDistance > segment.passedUntil && blocksAllLight(*ray.hitPrimitive);
-    giveBack(*this, ray.hitResource);
-    if (blocked) return true;
-    return {};
-}
-
-void makeRayQuery(KeloContext& ctx, RayQuery& ray) { fillQuery(ctx, ray, isPlainShadowRay(ctx)); }
 
 Color KeloContext::traceNowOrLater() {
     const bool needsMore = flags2 & (ownAlpha | ownAllChannels) || rayFlags & (rayFreshWeight | rayMapSample);
@@ -595,11 +335,9 @@ void KeloPluginRenderer::evalEnvironment(KeloContext& ctx) {
 }
 
 int KeloPluginRenderer::findIntersection(KeloContext& ctx) {
-    KeloSequenceData* sequence = getSequenceData();
-    NearestHit nearest(ctx, state->lightLinker);
-    castRay(ctx, *sequence, nearest);
-    if (!nearest.found) ctx.setRayResult(hitNothing, nullptr);
-    return nearest.found;
+    const bool found = findNextHit(ctx, state->lightLinker);
+    if (!found) ctx.setRayResult(hitNothing, nullptr);
+    return found;
 }
 
 void KeloPluginRenderer::shadeRayResult(KeloContext& ctx) {
@@ -636,7 +374,7 @@ Color KeloPluginRenderer::traceRay(KeloContext& ctx) {
 
     if (!isPlainShadowRay(ctx))
         findIntersection(ctx);
-    else if (settleShadowRay(ctx, *getSequenceData()))
+    else if (settleShadowRay(ctx))
         return {};
 
     if (!followPath(ctx)) shadeHits(ctx);

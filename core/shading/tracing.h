@@ -33,7 +33,17 @@ void forEachUnboundedLight(KeloContext&, const std::function<void(LightInterface
 // pathWeight.
 float getSurvival(const Color& pathWeight);
 
+// Finds what the ray meets, and makes it the context's hit. Returns false, and leaves the hit as it was, if
+// that is nothing. Shadow rays pass what casts no shadow by the linker, which may be null.
+bool findNextHit(KeloContext&, LightLinkerInterface*);
 void passHit(KeloContext&); // finds what the ray meets behind its hit
+
+// Whether this is a light's shadow ray that only asks how much is blocked. A portal's shadow ray also brings
+// the light from behind the portal, so it is not plain.
+bool isPlainShadowRay(KeloContext&);
+// For these: whether something that no light passes is in the way. No answer where the ray has met something
+// else, which is now the context's hit.
+std::optional<bool> findBlocker(KeloContext&);
 
 // The next number in [0, 1), for a choice that stands alone.
 float drawChance(KeloContext&);
