@@ -169,6 +169,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
         activeProgress->InfoMsg("%s", line);
     sequence.progress = activeProgress;
     frameBuffers.setProgressCallback(activeProgress);
+    region = frameBuffers.getDrawnRegion();
     sequence.kfbOn = 1;
     sequence.kfbFlags = usualKFBFlags;
     sequence.distributedRenderer = drClient.get();
@@ -184,7 +185,8 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     AdvancedPluginRenderer::frameHook(frame, sequence);
-    if (!frameBuffers.applyDrawnRegion(frame)) return;
+    if (!region) return;
+    modifyFrameData(&frame);
     KeloPlugin* output = find_plugin(L"/SettingsOutput");
     setIntParameter(output, "r_left", frame.r_left);
     setIntParameter(output, "r_width", frame.r_width);
@@ -194,7 +196,14 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
 
 // The user's region counts once more after the scene's output settings, which may have any name and a region
 // of their own.
-void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) { frameBuffers.applyDrawnRegion(*frame); }
+void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) {
+    if (isInteractive()) region = frameBuffers.getDrawnRegion();
+    if (!region) return;
+    frame->r_left = region->x;
+    frame->r_top = region->y;
+    frame->r_width = region->width;
+    frame->r_height = region->height;
+}
 
 int BasicKeloRenderer::renderOperation() {
     if (isInteractive()) sceneIsBusy = std::unique_lock(commandQueue.editMutex);

@@ -114,6 +114,7 @@ private:
     ProcessLogCallback processLog;
 
     FrameBuffers frameBuffers;
+    std::optional<MN_GUI::Rect> region; // that the user had drawn before the render: a later one cuts no film
     std::string framesFile;
     std::atomic<int> savedFrames = 0, samplesPerPixel = 0;
     std::shared_ptr<HDCRegionDoneCallback> redirect;

@@ -55,12 +55,8 @@ void FrameBuffers::setProgressCallback(ProgressCallback* progress) {
     if (visible.callback) visible.callback->setProgressCallback(progress);
 }
 
-bool FrameBuffers::applyDrawnRegion(KeloFrameData& frame) const {
+std::optional<MN_GUI::Rect> FrameBuffers::getDrawnRegion() const {
     int left, top, right, bottom;
-    if (!visible.buffer || !visible.buffer->getRegion(left, top, right, bottom)) return false;
-    frame.r_left = left;
-    frame.r_width = right - left;
-    frame.r_top = top;
-    frame.r_height = bottom - top;
-    return true;
+    if (!visible.buffer || !visible.buffer->getRegion(left, top, right, bottom)) return {};
+    return MN_GUI::Rect{left, top, right - left, bottom - top};
 }

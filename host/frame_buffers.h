@@ -36,7 +36,7 @@ public:
         constexpr InterfaceID frameBufferSettings = 2009101510;
         return queryInterface(visible.buffer, frameBufferSettings);
     }
-    bool applyDrawnRegion(KUtils::KeloFrameData&) const; // false: the user has drawn none
+    std::optional<MN_GUI::Rect> getDrawnRegion() const; // the user's, in the image
 
 private:
     struct One {

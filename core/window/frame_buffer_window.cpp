@@ -27,6 +27,7 @@ void FrameBufferWindow::setShown(bool on) {
     if (!on) {
         stampDialog.Hide();
         Hide();
+        picture.forgetRegion(); // the next render may be of another scene
         return;
     }
     refresh();

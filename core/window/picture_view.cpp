@@ -165,6 +165,20 @@ Rect PictureView::getRegion() {
     return region;
 }
 
+void PictureView::setRegion(const Rect& inImage) {
+    {
+        std::lock_guard lock(regionMutex);
+        region = inImage;
+    }
+    InvalidateRect(nullptr);
+}
+
+void PictureView::forgetRegion() {
+    regionStart.reset();
+    setRegion({});
+    changed();
+}
+
 // A click, even an unsteady one, takes the region away.
 void PictureView::dragRegionTo(Point mouse) {
     constexpr int clickRadius = 3;
@@ -172,11 +186,7 @@ void PictureView::dragRegionTo(Point mouse) {
     const Rect drawn{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(a.x - b.x), std::abs(a.y - b.y)};
     const bool isClick = std::abs(mouse.x - regionStart->x) <= clickRadius &&
                          std::abs(mouse.y - regionStart->y) <= clickRadius;
-    {
-        std::lock_guard lock(regionMutex);
-        region = isClick || isEmpty(drawn) ? Rect{} : drawn;
-    }
-    InvalidateRect(nullptr);
+    setRegion(isClick || isEmpty(drawn) ? Rect{} : drawn);
 }
 
 int PictureView::OnLButtonDown(int x, int y, bool, bool) {

@@ -28,6 +28,7 @@ public:
     int getZoom() const { return zoom; } // an index of the steps
     void setZoom(int step) { zoomAround(step, {width / 2, height / 2}); }
     MN_GUI::Rect getRegion(); // in the image; empty: none. From any thread.
+    void forgetRegion();
 
     int OnCreate() override;
     int OnSize(int w, int h) override;
@@ -55,6 +56,7 @@ private:
     void zoomAround(int step, MN_GUI::Point fixed);
     void stepZoom(int direction, MN_GUI::Point fixed);
     void dragRegionTo(MN_GUI::Point);
+    void setRegion(const MN_GUI::Rect&);
     void paintPart(MN_GUI::PaintStruct&, const MN_GUI::Rect&) const;
 
     const std::function<void()> changed;

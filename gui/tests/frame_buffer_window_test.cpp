@@ -248,8 +248,11 @@ TEST_F(FrameBufferWindowTest, RegionsAreDrawnInTheImageWhateverTheView) {
 }
 
 TEST_F(FrameBufferWindowTest, ComesBackAfterItWasClosedOrTakenAlong) {
+    renderAndShow();
+    drag(Qt::LeftButton, {0, 0}, {view()->width(), view()->height()});
     window()->windowHandle()->close();
     EXPECT_FALSE(kfb->isShown() || window()->isVisible());
+    EXPECT_THAT(region(), IsEmpty()) << "the next render may be of another scene";
     ASSERT_TRUE(render.render());
     handleEvents();
     onWorker([&] { kfb->show(true); });

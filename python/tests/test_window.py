@@ -137,6 +137,21 @@ class WindowTest(unittest.TestCase):
         wait_for(lambda: not find("The image was not saved"))
         self.close(process)
 
+    def test_a_film_goes_on_whole_while_the_user_draws_a_region(self):
+        colours = {"keys": [[0, [0.251, 0.501, 0.751]], [0.01, [0.751, 0, 0]]]}  # seconds
+        scene = write_scene(self.path("wall"), color=colours, microseconds=50, width=WIDTH, height=HEIGHT, frames=2)
+        process = self.start("-c", f"""
+import sys; sys.path.append({TESTS!r}); import PyKelo, scene
+r = scene.new_renderer(); r.readKLScene({scene!r}); r.save_frames_as({self.path("film.png")!r}); r.show_kfb(True); r.render()
+while not r.is_render_finished(): PyKelo.process_events(0.01)""", DISPLAY=DISPLAY)
+        wait_for(lambda: find(FRAME_BUFFER) and count_shown(BLUE))
+        mouse(FRAME_BUFFER, 100, 60, "mousedown", 1)
+        mouse(FRAME_BUFFER, 130, 80, "mouseup", 1)
+        self.assertEqual(process.wait(timeout=60), 0)
+        for number, colour in enumerate([BLUE, RED]):
+            picture = run("convert", self.path(f"film.{number:04}.png"), "-depth", 8, "rgb:-")
+            self.assertTrue(picture == colour * (WIDTH * HEIGHT), number)
+
     def test_stop_and_cancel_end_the_render(self):
         cancel = lambda: mouse(PROGRESS, geometry(PROGRESS)["WIDTH"] - 20, 22, "click", 1)
         for stop in [lambda: press("Stop"), cancel]:
