@@ -245,7 +245,8 @@ class Edits(unittest.TestCase):
         self.addCleanup(live.renderer.cancel_render, True)
         live.renderer.render()
         wait_for(lambda: "Running RTEngine" in live.log.lines)
-        live.renderer.set_plugin_parameter(live.renderer.find_plugin("/RTEngine"), parameter("stereo_mode", 0), True)
+        for plugin, param in ("/RTEngine", parameter("stereo_mode", 0)), ("/gi", parameter("saturation", 1.0)):
+            live.renderer.set_plugin_parameter(live.renderer.find_plugin(plugin), param, True)
         live.renderer.commitChanges()
         wait_for(lambda: (picture := live.try_picture()) and distance(picture, plain) < 0.015, 60)
 
