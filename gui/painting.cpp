@@ -160,11 +160,15 @@ void QPaintStruct::GetTextExtent(const char* text, int* w, int* h) {
 
 // --- pixels
 
+// Leaves out the painter's own scale, which would stretch the image on a scaled screen.
 void QPaintStruct::DrawImage(int x, int y, int w, int h, const unsigned char* rgb) {
     if (w <= 0 || h <= 0 || !rgb) return;
     const QImage image(rgb, w, h, qsizetype(size_t(w) * pixelSize), QImage::Format_RGB888);
-    const QRect visible = QRect(x, y, w, h) & painter.window();
-    if (!visible.isEmpty()) painter.drawImage(visible, image, visible.translated(-x, -y));
+    const QTransform toScreen = painter.deviceTransform();
+    const QPoint corner = toScreen.map(QPointF()).toPoint();
+    painter.setWorldTransform(QTransform::fromTranslate(corner.x(), corner.y()) * toScreen.inverted());
+    painter.drawImage(x, y, image);
+    painter.resetTransform();
 }
 
 void QPaintStruct::DrawPaintStruct(PaintStruct* other) {

@@ -370,6 +370,13 @@ int QtGuiHandler::GetSystemMetric(Wnd* wnd, int index) {
     });
 }
 
+double QtGuiHandler::GetPixelRatio(Wnd* wnd) {
+    return askGuiThread([&] {
+        const QWidget* widget = widgetOf(wnd);
+        return widget ? widget->devicePixelRatio() : qApp->devicePixelRatio();
+    });
+}
+
 int QtGuiHandler::GetDefaultFont(int, FontDesc* record) {
     return askGuiThread([&] {
         QFont font;

@@ -88,6 +88,7 @@ public:
     bool NoOp73(Wnd*) override { return false; }
     void ReleaseWnd(Wnd*) override;
     void PostTimer(void* timer, int milliseconds) override;
+    double GetPixelRatio(Wnd*) override;
 
     void handleCalls() { guiThread.handleCalls(); }
 

@@ -113,9 +113,10 @@ void FrameBufferWindow::fitToImage() {
     const KLRegionData::Size size = imageSize.width > 0 && imageSize.height > 0 ? imageSize : withoutImage;
     const int aroundPicture = 2 * rowHeight + 2 * gap;
     const double scale =
-        std::min({1.0, GetSystemMetric(metricScreenWidth) * 2.0 / 3 / size.width,
+        std::min({1 / GetPixelRatio(), GetSystemMetric(metricScreenWidth) * 2.0 / 3 / size.width,
                   (GetSystemMetric(metricScreenHeight) * 0.8 - aroundPicture) / size.height});
-    Resize(std::max(int(size.width * scale), minWidth), int(size.height * scale) + aroundPicture);
+    const auto along = [scale](int imageSize) { return int(std::ceil(imageSize * scale)); };
+    Resize(std::max(along(size.width), minWidth), along(size.height) + aroundPicture);
 }
 
 // --- following the render

@@ -237,6 +237,7 @@ int GenWnd::GetSysColor(int index) {
 }
 
 int GenWnd::GetSystemMetric(int index) { return handler ? handler->GetSystemMetric(this, index) : 0; }
+double GenWnd::GetPixelRatio() { return handler ? handler->GetPixelRatio(this) : 1; }
 int GenWnd::GetDefaultFont(int unused, FontDesc* font) {
     return handler ? handler->GetDefaultFont(unused, font) : 0;
 }

@@ -13,17 +13,28 @@ namespace {
 constexpr int pixelSize = 3;
 constexpr int surroundColor = 0x303030, regionColor = 0xFF3030;
 
-// The pixels of the image that one pixel of the window stands for, along one axis.
+// The pixels of the image that one pixel of the screen stands for, along one axis.
 struct Span {
     int first, end, step;
 };
 
-Span spanOf(int windowPixel, double scale, int imageSize) {
+Span spanOf(int screenPixel, double scale, int imageSize) {
     constexpr int mostSamples = 4;
-    const int first = std::min(int(windowPixel / scale), imageSize - 1);
-    const int end = scale >= 1 ? first + 1 : std::clamp(int((windowPixel + 1) / scale), first + 1, imageSize);
+    const int first = std::min(int(screenPixel / scale), imageSize - 1);
+    const int end = scale >= 1 ? first + 1 : std::clamp(int((screenPixel + 1) / scale), first + 1, imageSize);
     return {first, end, (end - first + mostSamples - 1) / mostSamples};
 }
+
+// All pixels that the scaled rectangle touches.
+Rect scaled(const Rect& r, double scale) {
+    const int left = int(r.x * scale), top = int(r.y * scale);
+    const int right = int(std::ceil((r.x + r.width) * scale)),
+              bottom = int(std::ceil((r.y + r.height) * scale));
+    return {left, top, right - left, bottom - top};
+}
+
+// On a screen with a scale of 150 %, the pixels of the screen and of the window cut each other in half.
+Rect withNeighbours(const Rect& r) { return {r.x - 1, r.y - 1, r.width + 2, r.height + 2}; }
 
 } // namespace
 
@@ -52,7 +63,7 @@ Rect PictureView::readImage(PixelBufferInterface& image, int channel, const Rect
         std::copy_n(&strip[size_t(row) * size_t(rowBytes)], rowBytes,
                     &rgb[(size_t(part.y + row) * size_t(imageWidth) + size_t(part.x)) * pixelSize]);
     blackFrom = std::max(blackFrom, part.y + rows);
-    Rect shown = toWindow({part.x, part.y, part.width, rows});
+    Rect shown = withNeighbours(toWindow({part.x, part.y, part.width, rows}));
     InvalidateRect(&shown);
     return {part.x, part.y + rows, part.width, part.height - rows};
 }
@@ -62,19 +73,16 @@ Rect PictureView::readImage(PixelBufferInterface& image, int channel, const Rect
 double PictureView::getScale() const {
     if (zoom != zoomToFit) return zoomSteps[zoom];
     if (imageWidth <= 0 || imageHeight <= 0 || width <= 0 || height <= 0) return 1;
-    return std::min({1.0, double(width) / imageWidth, double(height) / imageHeight});
+    return std::min({1.0, width * pixelRatio / imageWidth, height * pixelRatio / imageHeight});
 }
 
 Rect PictureView::toWindow(const Rect& r) const {
-    const double scale = getScale();
-    const int left = int(r.x * scale), top = int(r.y * scale);
-    const int right = int(std::ceil((r.x + r.width) * scale)),
-              bottom = int(std::ceil((r.y + r.height) * scale));
-    return {origin.x + left, origin.y + top, right - left, bottom - top};
+    const Rect fromOrigin = scaled(r, getScale() / pixelRatio);
+    return {origin.x + fromOrigin.x, origin.y + fromOrigin.y, fromOrigin.width, fromOrigin.height};
 }
 
 Point PictureView::toImage(Point p) const {
-    const auto along = [scale = getScale()](int offset, int size) {
+    const auto along = [scale = getScale() / pixelRatio](int offset, int size) {
         return std::clamp(int(std::lround(offset / scale)), 0, size);
     };
     return {along(p.x - origin.x, imageWidth), along(p.y - origin.y, imageHeight)};
@@ -117,6 +125,10 @@ int PictureView::OnSize(int w, int h) {
 // --- painting
 
 int PictureView::OnPaint(PaintStruct* paint) {
+    if (const double ratio = GetPixelRatio(); ratio != pixelRatio) { // the first time, and on another screen
+        pixelRatio = ratio;
+        moveImageTo(origin);
+    }
     struct Parts : UpdateRectsCallback {
         void process(Rect* rect) override { all.push_back(*rect); }
         std::vector<Rect> all;
@@ -125,8 +137,7 @@ int PictureView::OnPaint(PaintStruct* paint) {
     paint->SetPen(noColor, 0);
     paint->SetBrush(surroundColor);
     paint->DrawRect(0, 0, width, height);
-    const Rect shown = toWindow({0, 0, imageWidth, imageHeight});
-    for (const Rect& part : parts.all) paintPart(*paint, intersect(part, shown));
+    for (const Rect& part : parts.all) paintPart(*paint, part);
 
     if (const Rect frame = toWindow(getRegion()); !isEmpty(frame)) {
         paint->SetBrush(noColor);
@@ -136,15 +147,19 @@ int PictureView::OnPaint(PaintStruct* paint) {
     return 0;
 }
 
-void PictureView::paintPart(PaintStruct& paint, const Rect& part) const {
-    if (isEmpty(part)) return;
+void PictureView::paintPart(PaintStruct& paint, const Rect& inWindow) const {
     const double scale = getScale();
+    Rect shown = scaled({0, 0, imageWidth, imageHeight}, scale);
+    shown.x = int(std::lround(origin.x * pixelRatio));
+    shown.y = int(std::lround(origin.y * pixelRatio));
+    const Rect part = intersect(shown, withNeighbours(scaled(inWindow, pixelRatio)));
+    if (isEmpty(part)) return;
     std::vector<Span> columns;
-    for (int x = 0; x < part.width; x++) columns.push_back(spanOf(part.x + x - origin.x, scale, imageWidth));
+    for (int x = 0; x < part.width; x++) columns.push_back(spanOf(part.x + x - shown.x, scale, imageWidth));
     std::vector<uint8_t> pixels(size_t(part.width) * size_t(part.height) * pixelSize);
     uint8_t* out = pixels.data();
     for (int y = 0; y < part.height; y++) {
-        const Span rows = spanOf(part.y + y - origin.y, scale, imageHeight);
+        const Span rows = spanOf(part.y + y - shown.y, scale, imageHeight);
         if (rows.first >= blackFrom) break;
         for (const Span& column : columns) {
             int sum[pixelSize] = {}, count = 0;

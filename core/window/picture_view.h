@@ -49,7 +49,7 @@ public:
     int OnKeyDown(int key) override;
 
 private:
-    double getScale() const; // window pixels an image pixel
+    double getScale() const; // the screen's own pixels along one of the image's
     MN_GUI::Rect toWindow(const MN_GUI::Rect&) const;
     MN_GUI::Point toImage(MN_GUI::Point) const; // the nearest corner of a pixel
     void moveImageTo(MN_GUI::Point);
@@ -57,10 +57,11 @@ private:
     void stepZoom(int direction, MN_GUI::Point fixed);
     void dragRegionTo(MN_GUI::Point);
     void setRegion(const MN_GUI::Rect&);
-    void paintPart(MN_GUI::PaintStruct&, const MN_GUI::Rect&) const;
+    void paintPart(MN_GUI::PaintStruct&, const MN_GUI::Rect& inWindow) const;
 
     const std::function<void()> changed;
     int width = 0, height = 0;
+    double pixelRatio = 1; // the screen's own pixels along one of the window's
 
     // A copy in the screen's form: moving and zooming never hold up the render.
     int imageWidth = 0, imageHeight = 0;

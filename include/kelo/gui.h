@@ -239,6 +239,7 @@ public:
     virtual void ReleaseWnd(Wnd*) = 0; // before the object is deleted: ends its events and drops its widget
     // Starts a timer that fires once. Any thread may call, and does not wait for the GUI thread.
     virtual void PostTimer(void* timer, int milliseconds) = 0;
+    virtual double GetPixelRatio(Wnd*) = 0; // the screen's own pixels along one of the window's
 };
 
 namespace MN_GUI {
@@ -266,6 +267,7 @@ public:
     virtual void DrawRectCorners(int x0, int y0, int x1, int y1) = 0;
     virtual void DrawRect(int x, int y, int w, int h) = 0;
     virtual void DrawRoundRect(int x, int y, int w, int h, int radius) = 0;
+    // All four count the screen's own pixels: see GUIHandler::GetPixelRatio.
     virtual void DrawImage(int x, int y, int w, int h, const unsigned char* rgb) = 0;
     virtual void DrawPolygon(const Point*, int count) = 0;
     // y is the text's top, x its left end, right end or middle.
@@ -407,6 +409,7 @@ public:
     void stopTimer(void* timer);
     int GetSysColor(int index);
     int GetSystemMetric(int index);
+    double GetPixelRatio();
     int GetDefaultFont(int, FontDesc*);
     int ChooseFont(FontDesc*, int = 0);
     int OpenFileDialog(char* buffer, int size, const char* caption, const char* filters, int,

@@ -19,7 +19,7 @@ FROM_RIGHT = {"Stop": 25, "Render": 85, "Save": 250}  # of the buttons' middles
 
 def setUpModule():
     global DISPLAY
-    server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1280x800x24", "-nolisten", "tcp", "-noreset"],
+    server = subprocess.Popen(["Xvfb", "-displayfd", "1", "-screen", "0", "1600x800x24", "-nolisten", "tcp", "-noreset"],
                               stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, env=plain_environment())
     unittest.addModuleCleanup(lambda: (server.terminate(), server.communicate()))
     DISPLAY = ":" + server.stdout.readline().strip()
@@ -52,8 +52,9 @@ def mouse(title, x, y, *action):
     run("xdotool", "mousemove", "--window", window(title), x, y, *action)
 
 
-def press(button):
-    mouse(FRAME_BUFFER, WIDTH - FROM_RIGHT[button], 15, "click", 1)
+def press(button, scale=1):
+    right = geometry(FRAME_BUFFER)["WIDTH"]
+    mouse(FRAME_BUFFER, int(right - FROM_RIGHT[button] * scale), int(15 * scale), "click", 1)
 
 
 def ask_to_close(title):
@@ -151,6 +152,23 @@ while not r.is_render_finished(): PyKelo.process_events(0.01)""", DISPLAY=DISPLA
         for number, colour in enumerate([BLUE, RED]):
             picture = run("convert", self.path(f"film.{number:04}.png"), "-depth", 8, "rgb:-")
             self.assertTrue(picture == colour * (WIDTH * HEIGHT), number)
+
+    def test_shows_each_pixel_of_the_image_as_one_of_a_scaled_screen(self):
+        for scale in 1.5, 2:
+            with self.subTest(scale):
+                process = self.start(SCRIPT, self.path("stage"), self.write(BLUE), DISPLAY=DISPLAY,
+                                     QT_SCALE_FACTOR=str(scale))
+                wait_for(lambda: count_shown(BLUE) == WIDTH * HEIGHT)
+
+                first = b"".join(rows_shown()).index(BLUE) // 3
+                top, left = divmod(first, geometry(FRAME_BUFFER)["WIDTH"])
+                mouse(FRAME_BUFFER, left + 100, top + 10, "mousedown", 1)
+                mouse(FRAME_BUFFER, left + 130, top + 30, "mouseup", 1)
+                self.write(RED)
+                wait_for(lambda: press("Render", scale) or count_shown(RED))
+                mouse(FRAME_BUFFER, left + 300, top + 20, "click", 1)
+                wait_for(lambda: abs(count_shown(RED) / (30 * 20) - 1) < 0.1)  # the mouse stands on every second pixel
+                self.close(process)
 
     def test_stop_and_cancel_end_the_render(self):
         cancel = lambda: mouse(PROGRESS, geometry(PROGRESS)["WIDTH"] - 20, 22, "click", 1)
