@@ -228,8 +228,10 @@ int QtGuiHandler::GetCursorPos(Wnd*, int* x, int* y) { return store(QCursor::pos
 
 // --- place and size
 
+// A window that its user has maximized stays so.
 int QtGuiHandler::Resize(Wnd* wnd, int w, int h) {
-    widgetOf(wnd)->resize(w, h);
+    QWidget* widget = widgetOf(wnd);
+    if (!widget->isMaximized() && !widget->isFullScreen()) widget->resize(w, h);
     return 0;
 }
 

@@ -162,6 +162,18 @@ TEST(Window, IsPlacedFromAnyThread) {
     EXPECT_EQ(child.widget()->parentWidget(), tool.widget());
 }
 
+TEST(Window, StaysMaximizedWhenItsSizeFollowsTheContents) {
+    Recorder wnd(normalWindow);
+    wnd.showNow();
+    wnd.widget()->showMaximized();
+    const QSize maximized = wnd.widget()->size();
+    wnd.Resize(300, 150);
+    EXPECT_EQ(wnd.widget()->size(), maximized);
+    wnd.widget()->showNormal();
+    wnd.Resize(300, 150);
+    EXPECT_EQ(wnd.widget()->size(), QSize(300, 150));
+}
+
 TEST(Window, TakesLooksAndStates) {
     Recorder wnd(normalWindow), child(styleChild, "", &wnd);
     wnd.showNow();
