@@ -47,6 +47,11 @@ void completeFrameData(const KeloSequenceData& sequence, KeloFrameData& frame) {
     };
     clip(frame.r_left, frame.r_width, frame.bmp_width);
     clip(frame.r_top, frame.r_height, frame.bmp_height);
+    if (frame.r_width == 0 || frame.r_height == 0) { // the region was drawn in a larger image
+        frame.r_left = frame.r_top = 0;
+        frame.r_width = frame.bmp_width;
+        frame.r_height = frame.bmp_height;
+    }
 
     if (isAlwaysOrthographic(sequence.keloCamera)) frame.projType = frame.infiniteProj = 1;
     frame.pixelAngle = findPixelAngle(sequence.camera.type, frame.fov, frame.zoomFractor);

@@ -353,6 +353,24 @@ TEST(Render, FailureInShadingIsMessage) {
     EXPECT_TRUE(render.progress.GetAbort());
 }
 
+TEST(Render, RegionsOutsideTheImageCountAsNone) {
+    for (const auto& [left, top] : {std::pair{50, 5}, {5, 30}}) {
+        TestRender render;
+        render.width = 40;
+        render.height = 20;
+        KeloFrameData frame;
+        frame.r_left = left;
+        frame.r_top = top;
+        frame.r_width = frame.r_height = 10;
+        ASSERT_TRUE(render.renderer.beginSequence(&render.sequence));
+        ASSERT_TRUE(render.renderer.beginFrame(&frame));
+        EXPECT_THAT((std::vector{frame.r_left, frame.r_top, frame.r_width, frame.r_height}),
+                    ElementsAre(0, 0, 40, 20));
+        render.renderer.endFrame();
+        render.renderer.endSequence();
+    }
+}
+
 TEST(Render, FrameDataFollowsFromWhatWasGiven) {
     TestRender render;
     KeloFrameData frame;
