@@ -47,6 +47,8 @@ void PictureView::setImageSize(int w, int h) {
     if (!rgb) throw std::bad_alloc();
     blackFrom = 0;
     moveImageTo(origin);
+    setRegion(intersect(getRegion(), {0, 0, w, h}));
+    changed();
 }
 
 // No more than a strip: while pixels are read render threads wait, and so do the events of this thread.

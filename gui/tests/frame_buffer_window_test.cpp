@@ -247,6 +247,19 @@ TEST_F(FrameBufferWindowTest, RegionsAreDrawnInTheImageWhateverTheView) {
     EXPECT_THAT(region(), IsEmpty());
 }
 
+TEST_F(FrameBufferWindowTest, RegionsStayInTheImageWhenTheNextOneIsSmaller) {
+    render.width = 400;
+    render.height = 300;
+    renderAndShow();
+    drag(Qt::LeftButton, corner() + QPoint(100, 50), corner() + QPoint(300, 200));
+    render.height = 96;
+    renderAndShow();
+    EXPECT_TRUE(eventually([&] { return region() == std::vector{100, 50, 300, 96}; }));
+    render.width = 90;
+    renderAndShow();
+    EXPECT_TRUE(eventually([&] { return region().empty(); }));
+}
+
 TEST_F(FrameBufferWindowTest, ComesBackAfterItWasClosedOrTakenAlong) {
     renderAndShow();
     drag(Qt::LeftButton, {0, 0}, {view()->width(), view()->height()});
