@@ -112,7 +112,9 @@ void PictureView::stepZoom(int direction, Point fixed) {
     const double* next = direction > 0 ? std::ranges::upper_bound(zoomSteps, getScale())
                                        : std::ranges::lower_bound(zoomSteps, getScale());
     const int step = int(next - zoomSteps) - (direction < 0);
-    if (step >= 0) zoomAround(step, fixed);
+    const Rect shown = toWindow({0, 0, imageWidth, imageHeight});
+    // Below the smallest step comes "Fit", which only a very large image needs.
+    if (step >= 0 || shown.width > width || shown.height > height) zoomAround(step, fixed);
 }
 
 int PictureView::OnCreate() { return SetCursor(cursorCross); }

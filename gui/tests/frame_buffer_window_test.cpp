@@ -260,6 +260,18 @@ TEST_F(FrameBufferWindowTest, RegionsStayInTheImageWhenTheNextOneIsSmaller) {
     EXPECT_TRUE(eventually([&] { return region().empty(); }));
 }
 
+TEST_F(FrameBufferWindowTest, ZoomsOutToTheWholeOfAVeryLargeImage) {
+    render.width = 10000;
+    render.height = 10;
+    render.setup = [](KeloSequenceData& sequence) { sequence.options.gi_dontRenderImage = 1; };
+    renderAndShow();
+    for (const auto& [key, zoom] :
+         {std::pair{Qt::Key_Plus, "12 %"}, {Qt::Key_Minus, "Fit"}, {Qt::Key_Minus, "Fit"}}) {
+        QTest::keyClick(view(), key);
+        EXPECT_EQ(combo(2)->currentText(), zoom);
+    }
+}
+
 TEST_F(FrameBufferWindowTest, ComesBackAfterItWasClosedOrTakenAlong) {
     renderAndShow();
     drag(Qt::LeftButton, {0, 0}, {view()->width(), view()->height()});
