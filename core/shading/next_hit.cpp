@@ -3,10 +3,11 @@
 // The point of a hit is inexact. A ray that began right there could miss what touches the surface, such as
 // the table under a glass. Or it could meet the surface once more, at an edge. So where does it begin?
 //
-//   it comes back       where the hit was seen from, as the next wall of a corner may be right ahead
-//   it goes on behind   a little before the hit, and passes all faces of this object for a while
+//   it comes back       a little before the hit, on the ray that has found it: the next wall of a corner may
+//                       be right ahead
+//   it goes on behind   a little before the hit; the object's own faces count only from a little behind it
 //
-// Where the surface touches the one that the path has left before, the ray has to do with both:
+// Where the surface touches the one from which the path has come, the ray has to do with both:
 //
 //   it comes back       a little behind the hit, so that it meets the first surface again
 //   it goes on behind   a little behind both

@@ -176,8 +176,8 @@ ErrorCode LoadTGAFile(const char* fileName, ImgBuffer* buffer, IMGINFO* info) {
         allocateImage(buffer, header.width, header.height);
         const int64_t start = file.tell();
         const uint32_t bits = readPixels(file, header, buffer);
-        // Many writers leave the alpha of opaque images at zero, even if the header promises one. A frame in
-        // which nothing is has zeros in its colours, too.
+        // Many writers leave the alpha of opaque images at zero, even if the header promises one. An empty
+        // frame has zeros in its colours, too.
         const bool isEmpty = !bits && header.alphaBits;
         if (!(bits & opaque) && !isEmpty) {
             file.seek(start);
