@@ -245,7 +245,10 @@ void KeloContext::spawnRay(KeloContext& child, const Color& share, int flags, co
 
     child.volumeList = volumeList;
     bool through = dot(dir, geomNormal) * dot(rayDir, geomNormal) > 0;
-    if (volume && through) child.enterLeaveVolume(volume, backSide != normalFlipped ? -1 : 1, 1);
+    if (!volume || !through) return;
+    const bool leaves = backSide != normalFlipped;
+    child.enterLeaveVolume(leaves ? getLeftVolume() : volume, leaves ? -1 : 1, 1);
+    child.ownVolumeNode.object = shadeData;
 }
 
 void KeloContext::copyRayState(const KeloContext& from) {
@@ -320,6 +323,21 @@ void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority
     environmentPriority = priority;
 }
 
+// A pane may be frosted on one side, and the inner faces of a bulb may have another material than the outer
+// ones: a ray then leaves by a face in whose volume it has never been. It leaves what it has entered through
+// the same object, which need not be the innermost volume: where water fills a glass, rays enter it before
+// they leave the glass.
+KeloVolume* KeloContext::getLeftVolume() {
+    KeloVolume *innermost = nullptr, *ofObject = nullptr;
+    for (const VolumeNode* node = volume ? volumeList : nullptr; node; node = node->next) {
+        if (!isInside(*node)) continue;
+        if (node->volume == volume) return volume;
+        if (!innermost) innermost = node->volume;
+        if (!ofObject && node->object == shadeData) ofObject = node->volume;
+    }
+    return ofObject ? ofObject : innermost;
+}
+
 // volumeList is shared with the parent rays, so a ray only ever puts its ownVolumeNode in front. A volume
 // that it enters has count 1 there. One that it leaves has count -1, which cancels the next entry of that
 // volume in the list.
@@ -361,7 +379,7 @@ std::optional<float> KeloContext::getOuterIOR(bool leaves) {
     for (VolumeNode* node = volumeList; node && count < 2; node = node->next)
         if (isInside(*node)) innermost[count++] = node->volume;
 
-    if (leaves && innermost[0] && innermost[0] != volume) return {};
+    if (leaves && innermost[0] && innermost[0] != getLeftVolume()) return {};
     KeloVolume* outside = innermost[leaves];
     if (outside && outside == volume) return {};
     return outside ? outside->getIOR(*this) : 1;

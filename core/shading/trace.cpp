@@ -105,8 +105,10 @@ void forgetLevel(KeloContext& ctx) {
 // volume, this function calls itself with a new node in front.
 void passSurfaces(KeloContext& ctx, const PathFields& before, const TracePoint& entry, Layers& layers) {
     do {
-        if (KeloVolume* crossed = std::exchange(ctx.volume, nullptr)) {
-            VolumeNode node{crossed, ctx.volumeList, ctx.backSide ? -1 : 1};
+        if (ctx.volume) {
+            VolumeNode node{ctx.backSide ? ctx.getLeftVolume() : ctx.volume, ctx.volumeList,
+                            ctx.backSide ? -1 : 1, ctx.shadeData};
+            ctx.volume = nullptr;
             ctx.volumeList = &node;
             passSurfaces(ctx, before, ctx.hitPoint, layers);
             ctx.volumeList = node.next;

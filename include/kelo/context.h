@@ -145,6 +145,7 @@ struct VolumeNode {
     KeloVolume* volume = nullptr;
     VolumeNode* next = nullptr;
     int count = 0;
+    const KeloShadeData* object = nullptr; // by whose face the path has come in
 };
 
 // The way from the camera, and how much of what comes back along it counts.
@@ -287,6 +288,7 @@ public:
     // flag 0 adds step to the count of the innermost volume; flag 1 enters (step >= 1) or leaves it
     virtual void enterLeaveVolume(KeloVolume*, int step, int flag);
     virtual KeloVolume* currentVolume(KeloVolume* exclude); // the path's innermost one but for exclude
+    KeloVolume* getLeftVolume(); // what the path leaves behind the back of a face; null: it is in none
     // The index of refraction outside the object that was hit, next to its surface. None where the ray stays
     // in one medium there: of objects that overlap, the one entered last fills their common part.
     std::optional<float> getOuterIOR(bool leaves);

@@ -10,7 +10,7 @@ public:
     explicit FogStage(const std::string& scene, const char* channels = R"("Atmosphere")")
         : Stage(scene + plugin("SettingsKFBChannels", "channels",
                                R"("channel_names": [)" + std::string(channels) + "]"),
-                {"VolumeFog"}) {
+                {"VolumeFog", "MtlMulti"}) {
         width = height = 1;
         shoot();
     }
@@ -117,6 +117,33 @@ TEST(Fog, SurroundsACameraInTheBody) {
         EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f))
             << c.camera << " to " << c.floor << c.ofView << c.ofCube << c.options;
     }
+}
+
+// Two walls of half a unit, with the inner faces at the heights 1 and -1.
+TEST(Fog, StaysInTheWallsOfHollowGlassWithTwoMaterials) {
+    const std::string clear = black + std::string(R"(, "refract": [1,1,1,1])"),
+                      tinted = clear + R"(, "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)",
+                      slab = R"("vertices": [-9,-9,1, 9,-9,1, 0,9,1, -9,-9,-1, 9,-9,-1, 0,9,-1], )";
+    const std::string scene =
+        view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m", at("0,0,-2")) +
+        material("outside", tinted) + material("inside", tinted) + material("water", clear) +
+        plugin("GeomStaticMesh", "slab", slab + R"("faces": [0,1,2, 3,5,4])") +
+        plugin("GeomStaticMesh", "hole", slab + R"("faces": [0,2,1, 3,4,5])") +
+        plugin("GeomStaticMesh", "both",
+               R"("vertices": [-9,-9,1, 9,-9,1, 0,9,1, -9,-9,-1, 9,-9,-1, 0,9,-1,
+                               -9,-9,1.5, 9,-9,1.5, 0,9,1.5, -9,-9,-1.5, 9,-9,-1.5, 0,9,-1.5],
+                  "faces": [0,2,1, 3,4,5, 6,7,8, 9,11,10], "face_mtlIDs": [0, 0, 1, 1])") +
+        plugin("MtlMulti", "two",
+               R"("mtls_list": [{"plugin": "inside"}, {"plugin": "outside"}], "ids_list": [0, 1])");
+    const auto high = [](const char* height) {
+        return at("0,0,0", std::string("1,0,0, 0,1,0, 0,0,") + height);
+    };
+    const std::string glass = node("glass", "both", "two");
+    for (const std::string& body :
+         {glass, node("outer", "slab", "outside", high("1.5")) + node("inner", "hole", "inside"),
+          glass + node("touches the glass", "slab", "water"),
+          glass + node("reaches into the glass", "slab", "water", high("1.1"))})
+        EXPECT_THAT(FogStage(scene + body, "").mean(), IsAbout(0.5f, 0.002f)) << body;
 }
 
 TEST(Fog, DimsTheLightsInsideIt) {
