@@ -287,6 +287,15 @@ class Loading(unittest.TestCase):
             loader.load_options(options)
             self.assertEqual(loader.needs_default_light(), expected, options)
 
+    def test_an_image_of_the_sky_lights_as_a_dome(self):
+        sky = (asset("BitmapBuffer") + asset("TexBitmap", bitmap="/BitmapBuffer")
+               + asset("SettingsEnvironment", gi_tex="/TexBitmap", gi_mult=3.0))
+        for gi, expected in (True, ("/TexBitmap", 1.5)), (False, (None, None)):
+            self.renderer.clear()
+            self.loader.load_options(asset("SettingsGI", on=gi, primary_multiplier=0.5) + sky)
+            dome = self.scene().get("/SettingsEnvironment/dome", {})
+            self.assertEqual((dome.get("dome_tex"), dome.get("intensity")), expected)
+
     def test_files_from_another_machine(self):
         with tempfile.TemporaryDirectory() as folder:
             for name in ("maps/a.png", "b.png", "elsewhere/c.png", "current/b.png", "model/e.png", "Maße [1].png",

@@ -41,7 +41,7 @@ class Options:
     maps_background: bool = True  # as all else; if not, its colours show as they are
     bitmap_gamma: float = None
     default_lights: bool = True
-    gi: bool = False
+    gi: float = 0  # how much of the light from all around arrives
     gi_environment: bool = False
     distributed: bool = False
 
@@ -177,6 +177,19 @@ class Translation:
             if name in values:
                 values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
+        inside = _with_all_inside(self.stored, [values["gi_tex"]])
+        if (self.options.gi and self.options.gi_environment
+                and any(self.stored[url].type == "BitmapBuffer" for url in inside)):
+            self._light_by_dome(asset, values)
+
+    def _light_by_dome(self, asset, values):
+        """Diffuse rays find a small sun in an image by chance. The samples of a light go where it is bright. The
+        environment stays for rays that come by mirrors: they pass the dome."""
+        dome = Reference(f"{asset.url}/dome")
+        self.added[dome] = Asset(dome, "LightDome", "light", {
+            "use_dome_tex": True, "dome_tex": values["gi_tex"], "dome_spherical": True, "invisible": True,
+            "affectSpecular": False, "affectReflections": False,
+            "intensity": values.get("gi_tex_mult", 1) * self.options.gi})
 
     def _show_background_unmapped(self, asset, values):
         """The camera sees it in the colours of its file. What mirrors and glass show of it is mapped with them."""
@@ -192,7 +205,7 @@ class Translation:
             values["bg_tex"] = shown
 
     def _SettingsGI(self, asset, values):
-        self.options.gi = values.get("on", False)
+        self.options.gi = values.get("on", False) * values.get("primary_multiplier", 1.0)
 
     def _SettingsOptions(self, asset, values):
         self.options.default_lights = values.get("light_doDefaultLights", True)
