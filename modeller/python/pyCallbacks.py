@@ -88,14 +88,14 @@ def begin_scene(image, engine_mode, model_folder=None):
 
 
 @in_json
-def load_assets(role, text, folder=None, place=None):
+def load_assets(role, text, folder=None, place=None, paint=None):
     """Gives the name of a material. The place is a light's transform, or the origins that Translation has."""
     loader = product.scene.assets
     if role == "options":
         return loader.load_options(text, folder)
     if role == "lights":
         return loader.load_lights(text, assets.to_transform(place))
-    return loader.load_material(text, folder, place)
+    return loader.load_material(text, folder, place, paint)
 
 
 @in_json

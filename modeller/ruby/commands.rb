@@ -17,6 +17,7 @@ module KeloForDizuruZe
     # one.
     def load_material(file, name = nil)
       keep_asset_file(:material, file, name) { active_model.materials.add(name || File.basename(file, ".*")) }
+        .tap { |material| evaluate_material(material) }
     end
 
     # The model is rendered with the options of this .orlopt file from now on. The size of the picture is one of

@@ -209,6 +209,9 @@ module Dizuruze
       change(:@texture, path && Texture.new(Dizuruze.utf8(File.path(path))))
     end
 
+    # What the modeller itself shows of it.
+    def look = [color, texture, alpha]
+
     def slots=(materials_by_id)
       change(:@slots, materials_by_id.dup.freeze)
     end

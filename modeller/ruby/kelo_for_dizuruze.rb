@@ -18,8 +18,11 @@ module KeloForDizuruZe
   def grab_all_entities = active_model.all_entities
   def convert_material(material) = AssetText.plain_material(material)
 
-  # Does nothing: this modeller shows no swatches of its materials, which would have to be drawn anew.
-  def evaluate_material(_material) = nil
+  # The material looks like the layers that are stored in it. What its user changes from now on is paint on them.
+  def evaluate_material(material)
+    material&.attribute_dictionary(DICTIONARY)&.[]=("look", material.look)
+    nil
+  end
 
   # Python calls the methods below with an array of strings.
 

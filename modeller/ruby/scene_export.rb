@@ -197,9 +197,21 @@ module KeloForDizuruZe
       end
 
       text = attribute(material, "xml") || stored_material(material) || KeloForDizuruZe.convert_material(material)
-      Scripts.call(:load_assets, :material, text, attribute(material, "xml_folder"), [@origin, origin])
+      folder = attribute(material, "xml_folder")
+      Scripts.call(:load_assets, :material, text, folder, [@origin, origin], paint_on(material))
     rescue Error => e
       raise Error, "the material #{material.name}: #{e.message}"
+    end
+
+    # What the user has changed of the material since its layers were stored: the text of a plain material, and the
+    # parameters that count in its layer. Nil if nothing has changed. One that is painted in the grey that it had
+    # counts, too: hence equal?.
+    def paint_on(material)
+      stored = attribute(material, "look") || material.look
+      color, texture, alpha = stored.zip(material.look).map { |before, now| !before.equal?(now) }
+      changed = color || texture ? %w[color color_tex use_color_tex_alpha_as_transparency] : []
+      changed << "transparency" if alpha
+      [KeloForDizuruZe.convert_material(material), changed] unless changed.empty?
     end
 
     # The asset text of the record that is stored in the material. Nil if the record cannot be read or has no

@@ -258,6 +258,31 @@ class RoadTest < Minitest::Test
     assert_equal :green, places.first
   end
 
+  def test_a_stored_material_can_be_painted
+    blue = "#{@folder}/blue.png"
+    Kelo::QImage.new.then do |image|
+      image.setSize(1, 1)
+      image.setPixels([[0, 0, 255, 255]])
+      image.save(blue)
+    end
+    painted, undone, grey, papered, clear = Array.new(5) { Product.load_material("#{@folder}/red.orlmat") }
+    painted.color = [0, 255, 0]
+    @model.start_operation("Paint")
+    undone.color = [0, 255, 0]
+    @model.commit_operation
+    @model.undo
+    grey.color = grey.color
+    papered.texture = blue
+    faces = [painted, undone, grey, papered].zip([-3, -1, 1, 3]).map { |material, x| tile(@model.entities, x, material) }
+    assert_equal %i[green red grey blue], places
+
+    clear.alpha = 0
+    faces[0].material = clear
+    glow = Assets.plugin("BRDFLight", "BRDF") + Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
+    faces[1].material = Product.load_material(file("glow.orlmat", glow)).tap { _1.color = [0, 255, 0] }
+    assert_equal %i[black white], places(picture(warnings: /no matt layer/)).take(2)
+  end
+
   def test_options_may_override_all_materials
     options = Assets.options + Assets.plugin("SettingsOptions", "settings", mtl_override_on: 1,
                                                                             mtl_override_color: [0.0, 0.0, 1.0])
@@ -369,6 +394,8 @@ class RoadTest < Minitest::Test
     add_faces_of_an_old_version
     UI.answers.push(IDYES, IDYES) # upgrade it, though there is no file to back up
     [/./, ""].each { |question| assert_equal %i[red black green black], places(picture(warnings: question)) }
+    @model.materials["Brick"].color = [0, 0, 255]
+    assert_equal %i[blue black green black], places
   end
 
   def test_the_upgrade_is_offered_until_it_is_done_and_again_after_an_undo

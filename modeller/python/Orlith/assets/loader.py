@@ -55,9 +55,12 @@ class AssetLoader:
     def load_options(self, text, folder=None):
         self._load(parse(text), "", folder, suns_shine=True)  # no prefix: the renderer looks for settings by their urls
 
-    def load_material(self, text, folder=None, origins=None):
-        """Gives the name of its plug-in."""
+    def load_material(self, text, folder=None, origins=None, paint=None):
+        """Gives the name of its plug-in. The paint is the text of a plain material, and the names of the parameters
+        that the matt layer takes from it."""
         assets, prefix = parse(text), self._new_prefix()
+        if paint:
+            assets = self._painted(assets, *paint)
         material = assets[-1]
         if material.category != "material":
             raise AssetError("there is no material in it")
@@ -68,6 +71,17 @@ class AssetLoader:
         if material.values.get("displace_on"):
             self._displacing.add(name)
         return name
+
+    def _painted(self, assets, paint, names):
+        *textures, coat, _ = parse(paint)
+        layer = next((asset for asset in assets if asset.type == "BRDFDiffuse"), None)
+        if not layer:
+            self._warn(f'"{assets[-1].url[1:]}" looks as it was stored: it has no matt layer that could be painted')
+            return assets
+        layer.values |= {name: coat.values.get(name, Reference()) for name in names}
+        for texture in textures:
+            self._find_files(texture)  # they lie beside the model, not beside the stored material
+        return textures + assets
 
     def add_multi_material(self, names_by_id):
         names = [name or self.grey() for name in names_by_id.values()]
@@ -113,6 +127,10 @@ class AssetLoader:
         """What is not found keeps its name: the renderer has places of its own to look, and tells if it fails."""
         return File(FileFinder.find(name, folder, self._model_folder) or name.replace("\\", "/"))
 
+    def _find_files(self, asset, folder=None):
+        asset.values |= {name: self.locate(value, folder) for name, value in asset.values.items()
+                         if isinstance(value, File) and value}
+
     def needs_default_light(self):
         options = self.options
         return options.default_lights and not self._has_light and not (options.gi and options.gi_environment)
@@ -146,8 +164,7 @@ class AssetLoader:
         stored = {}
         for asset in assets:
             stored.setdefault(asset.url, asset)
-            asset.values |= {name: self.locate(value, folder) for name, value in asset.values.items()
-                             if isinstance(value, File) and value}
+            self._find_files(asset, folder)
         translation = Translation(stored, self.options, self._warn, suns_shine, origins)
         translated = {url: translation.translate(asset) for url, asset in stored.items()} | translation.added
         plugins = {url: plugin for url, asset in translated.items()
