@@ -278,7 +278,8 @@ class RoadTest < Minitest::Test
 
     clear.alpha = 0
     faces[0].material = clear
-    glow = Assets.plugin("BRDFLight", "BRDF") + Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
+    glow = Assets.plugin("BRDFLight", "BRDF", color: COLORS[:white])
+    glow += Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
     faces[1].material = Product.load_material(file("glow.orlmat", glow)).tap { _1.color = [0, 255, 0] }
     assert_equal %i[black white], places(picture(warnings: /no matt layer/)).take(2)
   end
