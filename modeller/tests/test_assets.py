@@ -295,6 +295,10 @@ class Loading(unittest.TestCase):
             self.loader.load_options(asset("SettingsGI", on=gi, primary_multiplier=0.5) + sky)
             dome = self.scene().get("/SettingsEnvironment/dome", {})
             self.assertEqual((dome.get("dome_tex"), dome.get("intensity")), expected)
+        self.loader.load_options(asset("SettingsGI", on=True) + sky)
+        for overrides in False, True:
+            self.loader.load_material(asset("MtlOrlith", override_gi=overrides))
+            self.assertEqual(self.scene()["/SettingsEnvironment/dome"].get("enabled", True), not overrides)
 
     def test_files_from_another_machine(self):
         with tempfile.TemporaryDirectory() as folder:

@@ -5,7 +5,7 @@ import PyKelo
 from PyKelo import KUtils
 
 from Orlith.assets.text import AColor, Asset, AssetError, Color, File, Reference, parse
-from Orlith.assets.translation import NONE, Options, Translation, corrected
+from Orlith.assets.translation import NONE, SKY_DOME, Options, Translation, corrected
 from Orlith.orlutils import FileFinder
 
 GREY = Color(0.5, 0.5, 0.5)
@@ -61,6 +61,8 @@ class AssetLoader:
         assets, prefix = parse(text), self._new_prefix()
         if paint:
             assets = self._painted(assets, *paint)
+        if any(asset.values.get("override_gi") for asset in assets):
+            self.change(SKY_DOME, enabled=False)  # materials can replace the environment for themselves, but no light
         material = assets[-1]
         if material.category != "material":
             raise AssetError("there is no material in it")

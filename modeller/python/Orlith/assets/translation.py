@@ -9,6 +9,7 @@ from PyKelo import KUtils
 from Orlith.assets.text import AColor, Asset, Color, Reference
 
 NONE = object()  # a reference that is set to nothing; one that is left out may be inherited
+SKY_DOME = Reference("/SettingsEnvironment/dome")
 WHITE, BLACK = Color(1, 1, 1), Color(0, 0, 0)
 SUN_RADIUS = 0.0047  # radians, as seen from here
 SKY = Color(0.3, 0.42, 0.6)
@@ -180,13 +181,12 @@ class Translation:
         inside = _with_all_inside(self.stored, [values["gi_tex"]])
         if (self.options.gi and self.options.gi_environment
                 and any(self.stored[url].type == "BitmapBuffer" for url in inside)):
-            self._light_by_dome(asset, values)
+            self._light_by_dome(values)
 
-    def _light_by_dome(self, asset, values):
+    def _light_by_dome(self, values):
         """Diffuse rays find a small sun in an image by chance. The samples of a light go where it is bright. The
         environment stays for rays that come by mirrors: they pass the dome."""
-        dome = Reference(f"{asset.url}/dome")
-        self.added[dome] = Asset(dome, "LightDome", "light", {
+        self.added[SKY_DOME] = Asset(SKY_DOME, "LightDome", "light", {
             "use_dome_tex": True, "dome_tex": values["gi_tex"], "dome_spherical": True, "invisible": True,
             "affectSpecular": False, "affectReflections": False,
             "intensity": values.get("gi_tex_mult", 1) * self.options.gi})
