@@ -152,10 +152,19 @@ void BasicKeloRenderer::modifySequenceData(KeloSequenceData* sequence) {
 
 void BasicKeloRenderer::renderActiveBegin() {
     renderActive = true;
-    if (sceneIsBusy) sceneIsBusy.unlock();
+    if (!sceneIsBusy) return;
+    {
+        std::lock_guard lock(regionMutex);
+        liveEngine = queryInterface<RTEngineInterface>(findEngine());
+    }
+    sceneIsBusy.unlock();
 }
 
 void BasicKeloRenderer::renderActiveEnd() {
+    {
+        std::lock_guard lock(regionMutex);
+        liveEngine = nullptr;
+    }
     if (sceneIsBusy.mutex() && !sceneIsBusy) sceneIsBusy.lock();
     RTStatistics statistics{};
     if (auto* engine = queryInterface<RTEngineInterface>(findEngine())) engine->getStatistics(&statistics);
@@ -185,7 +194,7 @@ void BasicKeloRenderer::prepareSequence(KeloSequenceData& sequence) {
 
 void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequence) {
     AdvancedPluginRenderer::frameHook(frame, sequence);
-    if (!region) return;
+    if (!region || isInteractive()) return; // the user may take the region of a live render away
     modifyFrameData(&frame);
     KeloPlugin* output = find_plugin(L"/SettingsOutput");
     setIntParameter(output, "r_left", frame.r_left);
@@ -197,12 +206,27 @@ void BasicKeloRenderer::frameHook(KeloFrameData& frame, KeloSequenceData& sequen
 // The user's region counts once more after the scene's output settings, which may have any name and a region
 // of their own.
 void BasicKeloRenderer::modifyFrameData(KeloFrameData* frame) {
-    if (isInteractive()) region = frameBuffers.getDrawnRegion();
+    std::lock_guard lock(regionMutex);
+    scenesRegion = {frame->r_left, frame->r_top, frame->r_width, frame->r_height};
     if (!region) return;
     frame->r_left = region->x;
     frame->r_top = region->y;
     frame->r_width = region->width;
     frame->r_height = region->height;
+}
+
+// A live render begins its picture anew where the user has drawn a region or removed one.
+void BasicKeloRenderer::followRegion() {
+    const std::optional<MN_GUI::Rect> drawn = frameBuffers.getDrawnRegion();
+    std::lock_guard lock(regionMutex);
+    if (!liveEngine || drawn == region) return;
+    region = drawn;
+    MN_GUI::Rect wanted = drawn.value_or(scenesRegion);
+    if (wanted.width <= 0 || wanted.height <= 0) {
+        PixelBufferInterface& image = *frameBuffers.getPixels();
+        wanted = {0, 0, image.getWidth(), image.getHeight()};
+    }
+    liveEngine->setRenderRegion(wanted.x, wanted.y, wanted.width, wanted.height);
 }
 
 int BasicKeloRenderer::renderOperation() {
@@ -266,6 +290,7 @@ void BasicKeloRenderer::endRender() {
 void BasicKeloRenderer::setup_kfb(void* parentWindow) {
     destroy_kfb();
     frameBuffers.create(parentWindow);
+    frameBuffers.setRegionAction([this] { followRegion(); });
     createProcessLog();
     if (lastFunctionCallable)
         frameBuffers.setHostAction([this] {

@@ -107,6 +107,7 @@ private:
     void prepareInteractiveEngine();
     void logSceneForServers();
     void finishRender(int result);
+    void followRegion();
 
     std::shared_ptr<QtProgressWindow> progressWindow;
     bool showProgressWindow = false;
@@ -114,7 +115,12 @@ private:
     ProcessLogCallback processLog;
 
     FrameBuffers frameBuffers;
+
+    std::mutex regionMutex; // of the members up to the empty line; the window's thread takes it, too
     std::optional<MN_GUI::Rect> region; // that the user had drawn before the render: a later one cuts no film
+    MN_GUI::Rect scenesRegion{};        // where the user has drawn none; empty: the whole image
+    KUtils::RTEngineInterface* liveEngine = nullptr; // while it renders: it follows the user's region
+
     std::string framesFile;
     std::atomic<int> savedFrames = 0, samplesPerPixel = 0;
     std::shared_ptr<HDCRegionDoneCallback> redirect;
@@ -124,6 +130,7 @@ private:
     // Ends a render that takes edits at its first limit.
     struct RTCallback : KUtils::RTEngineCallback {
         explicit RTCallback(BasicKeloRenderer& renderer) : renderer(renderer) {}
+        void onStart() override { renderer.followRegion(); } // drawn while the scene was prepared
         void onLimit(int) override { renderer.cancel_render(false); }
         BasicKeloRenderer& renderer;
     } rtCallback{*this};

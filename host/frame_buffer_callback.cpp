@@ -60,6 +60,11 @@ void MyKFBCallback::abortRender() {
     if (progressCallback) progressCallback->SetAbort(1);
 }
 
+int MyKFBCallback::regionHasChanged(KeloKFB*) {
+    if (regionAction) regionAction();
+    return 0;
+}
+
 void MyKFBCallback::run() { QCoreApplication::sendPostedEvents(); }
 
 void MyKFBCallback::passApplicationName(KeloKFB* target) {

@@ -15,6 +15,7 @@ class MyKFBCallback : public KUtils::KeloKFBNotifyCallback2,
 public:
     void setParentWindow(void* window) { parentWindow = window; }
     void setHostAction(std::function<int()> action) { hostAction = std::move(action); }
+    void setRegionAction(std::function<void()> action) { regionAction = std::move(action); }
     void setProgressCallback(KUtils::ProgressCallback*); // null once the render has ended
 
     void abortRender() override;
@@ -30,6 +31,7 @@ public:
     void saveHistorySettings(const KUtils::HistorySettings*) override;
     int runHostAction() override { return hostAction ? hostAction() : 0; }
     void passApplicationName(KUtils::KeloKFB* target) override;
+    int regionHasChanged(KUtils::KeloKFB*) override;
 
     void run() override; // the calling thread's posted events
 
@@ -43,6 +45,7 @@ private:
     const std::shared_ptr<bool> alive = std::make_shared<bool>();
     void* parentWindow = nullptr;
     std::function<int()> hostAction;
+    std::function<void()> regionAction;
     std::mutex progressMutex;
     KUtils::ProgressCallback* progressCallback = nullptr;
 };

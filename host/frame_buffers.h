@@ -20,6 +20,10 @@ public:
     bool isShown() const { return visible.buffer && visible.buffer->isShown(); }
     void* getWindowHandle() const { return visible.buffer ? visible.buffer->getWindowHandle() : nullptr; }
     void setHostAction(std::function<int()> action) { visible.callback->setHostAction(std::move(action)); }
+    // For each region that the user draws or removes, on the window's thread.
+    void setRegionAction(std::function<void()> action) {
+        visible.callback->setRegionAction(std::move(action));
+    }
     void setProgressCallback(KUtils::ProgressCallback*); // null once the render has ended
 
     // Where a render's regions go.

@@ -170,6 +170,30 @@ while not r.is_render_finished(): PyKelo.process_events(0.01)""", DISPLAY=DISPLA
                 wait_for(lambda: abs(count_shown(RED) / (30 * 20) - 1) < 0.1)  # the mouse stands on every second pixel
                 self.close(process)
 
+    def test_a_live_render_follows_the_region(self):
+        turns_red = self.path("red")
+        process = self.start("-c", f"""
+import os, sys; sys.path.append({TESTS!r}); import PyKelo, scene
+r = scene.new_renderer(); r.load_library(scene.STAGE + "/keloplugins/kelo_RTEngine.so"); r.readKLScene({self.write(BLUE)!r})
+r.setup_rt_engine(None); r.configureInteractive(True); r.set_rt_engine_mode(1, False); r.set_rt_params(0, 0, 0)
+r.show_kfb(True); r.render()
+while r.is_kfb_shown():
+    PyKelo.process_events(0.01)
+    if os.path.exists({turns_red!r}):
+        os.remove({turns_red!r})
+        red = PyKelo.KUtils.DefColorParam("color", PyKelo.KUtils.Color(0.752, 0, 0))
+        r.set_plugin_parameter(r.find_plugin("/paint"), red, True); r.commitChanges()""", DISPLAY=DISPLAY)
+        wait_for(lambda: find(FRAME_BUFFER) and count_shown(BLUE) == WIDTH * HEIGHT)
+        top = rows_shown().index(BLUE * WIDTH)
+        mouse(FRAME_BUFFER, 100, top + 10, "mousedown", 1)
+        mouse(FRAME_BUFFER, 130, top + 30, "mouseup", 1)
+        open(turns_red, "w").close()
+        wait_for(lambda: count_shown(RED) == 28 * 18)  # inside the region's frame
+        mouse(FRAME_BUFFER, 300, top + 20, "click", 1)
+        wait_for(lambda: count_shown(RED) == WIDTH * HEIGHT)
+        ask_to_close(FRAME_BUFFER)
+        self.assertEqual(process.wait(timeout=60), 0)
+
     def test_stop_and_cancel_end_the_render(self):
         cancel = lambda: mouse(PROGRESS, geometry(PROGRESS)["WIDTH"] - 20, 22, "click", 1)
         for stop in [lambda: press("Stop"), cancel]:
