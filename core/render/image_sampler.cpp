@@ -108,8 +108,9 @@ bool ImageSampler::render(const Bucket& area) {
     int margin = filtersNeighbours ? int(std::ceil(filterRadius - 0.5f)) : 0;
     const Bucket wide{area.x0 - margin, area.y0 - margin, area.x1 + margin, area.y1 + margin};
     bool finished = settings.type == subdivisionSampler ? renderSubdivided(wide)
-                    : settings.type == adaptiveSampler  ? renderAdaptive(wide)
-                                                        : renderFixed(wide);
+                    : settings.type == adaptiveSampler
+                        ? renderAdaptive(wide)
+                        : renderFixed(wide, countSamples(settings.fixed_subdivs));
     if (!finished || isAborted(sequence.progress)) return false; // an abort cuts the samples' shading short
     for (int y = area.y0; y < area.y1; y++)
         for (int x = area.x0; x < area.x1; x++) finish(*findPixel(x, y), x, y);
@@ -200,12 +201,14 @@ ImageSampler::Sample& ImageSampler::takeInPixel(int x, int y, int index, bool ce
     return sample;
 }
 
-// Whether two samples differ visibly. Bright surfaces may differ by more before it shows.
-bool ImageSampler::differ(const Sample& a, const Sample& b, float threshold) const {
-    for (int i = 0; i < 3; i++)
-        if (std::abs(a.color[i] - b.color[i]) > threshold * std::max(1.0f, (a.color[i] + b.color[i]) / 2))
-            return true;
-    return std::abs(a.alpha - b.alpha) > threshold;
+// How much two samples differ. Bright surfaces may differ by more before it shows.
+float ImageSampler::findDifference(const Sample& a, const Sample& b) const {
+    float largest = std::abs(a.alpha - b.alpha);
+    for (int i = 0; i < 3; i++) {
+        const float brightness = std::max(1.0f, (a.color[i] + b.color[i]) / 2);
+        largest = std::max(largest, std::abs(a.color[i] - b.color[i]) / brightness);
+    }
+    return largest;
 }
 
 // --- pixels
@@ -273,8 +276,8 @@ void ImageSampler::finish(Pixel& pixel, int x, int y) {
 
 // --- the three samplers
 
-bool ImageSampler::renderFixed(const Bucket& area) {
-    const int count = mostSamples = countSamples(settings.fixed_subdivs);
+bool ImageSampler::renderFixed(const Bucket& area, int count) {
+    mostSamples = count;
     for (int y = area.y0; y < area.y1; y++) {
         for (int x = area.x0; x < area.x1; x++)
             for (int i = 0; i < count; i++) {
@@ -310,65 +313,157 @@ struct ImageSampler::Noise {
     double sum[4] = {}, squares[4] = {};
 };
 
+// What the adaptive sampler sees before it goes through the pixels of an area: the first sample of each, and
+// how much the light there varies by chance.
+//
+// Where few samples meet a small lamp or window, a pixel whose samples have all missed it cannot know. The
+// pixels around it can: a second ray through the place of a first sample differs from it by the noise of
+// light, not by edges and textures. Second rays go through places on a grid over the whole image, also around
+// the area, so that a pixel learns the same in any bucket.
+struct ImageSampler::FirstLook {
+    static constexpr int step = 3;  // from one place of the grid to the next, in pixels
+    static constexpr int reach = 6; // the places on each side of a pixel that count for it
+    static constexpr int margin = (reach + 1) * step;
+
+    struct Place {
+        const Sample* first = nullptr; // of a pixel in the area or beside it, or on the grid
+        float noise = 0;               // on the grid
+        float needed = 0; // on the grid: the samples that make the noise around as weak as the threshold
+    };
+
+    explicit FirstLook(const Bucket& area)
+        : left(toGrid(area.x0) - margin),
+          top(toGrid(area.y0) - margin),
+          right(toGrid(area.x1 - 1) + margin),
+          bottom(toGrid(area.y1 - 1) + margin),
+          places(size_t(right - left + 1) * size_t(bottom - top + 1)) {}
+
+    static int toGrid(int x) { return int(std::floor(double(x) / step)) * step; }
+    static bool isOnGrid(int x, int y) { return x % step == 0 && y % step == 0; }
+    Place& at(int x, int y) { return places[size_t(y - top) * size_t(right - left + 1) + size_t(x - left)]; }
+
+    void countNeeded(float threshold) {
+        for (int y = top + margin; y <= bottom - margin; y += step)
+            for (int x = left + margin; x <= right - margin; x += step) {
+                float squares = 0;
+                for (int j = -reach; j <= reach; j++)
+                    for (int i = -reach; i <= reach; i++) {
+                        const float noise = at(x + i * step, y + j * step).noise;
+                        squares += noise * noise;
+                    }
+                constexpr int count = (2 * reach + 1) * (2 * reach + 1);
+                at(x, y).needed = squares / count / (threshold * threshold);
+            }
+    }
+
+    const int left, top, right, bottom; // of the places, with the last ones
+    std::vector<Place> places;
+};
+
+// False: the render was aborted.
+bool ImageSampler::takeFirstSamples(FirstLook& look, const Bucket& area) {
+    for (int y = look.top; y <= look.bottom; y++) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = look.left; x <= look.right; x++) {
+            const bool isNear = x >= area.x0 - 1 && x <= area.x1 && y >= area.y0 - 1 && y <= area.y1;
+            if (isNear || look.isOnGrid(x, y)) look.at(x, y).first = &takeInPixel(x, y, 0, false);
+        }
+    }
+    return true;
+}
+
+bool ImageSampler::differsAround(FirstLook& look, int x, int y, int distance, float allowed) const {
+    for (int i = 0; i < 9; i++) {
+        const auto& near = look.at(x + distance * (i % 3 - 1), y + distance * (i / 3 - 1));
+        if (findDifference(*look.at(x, y).first, *near.first) > allowed) return true;
+    }
+    return false;
+}
+
+// Even surfaces need no second rays. Where light is rarely found, these go mostly to the places that found
+// it. So only the light that a second ray misses counts, and not what it finds.
+bool ImageSampler::measureNoise(FirstLook& look) {
+    constexpr float uneven = 5; // times the threshold: pixels notice weaker noise themselves
+    constexpr int step = FirstLook::step;
+    bool isNoisy = false;
+    Sample& second = newSample();
+    for (int y = look.top + step; y < look.bottom; y += step) {
+        if (isAborted(sequence.progress)) return false;
+        for (int x = look.left + step; x < look.right; x += step) {
+            if (!differsAround(look, x, y, step, uneven * settings.dmc_threshold)) continue;
+            const Sample& first = *look.at(x, y).first;
+            take(second, first.x, first.y, samples::derive(getSeed(x, y), 1), 0);
+            if (second.color.intensity() > first.color.intensity()) continue;
+            const float noise = findDifference(first, second);
+            look.at(x, y).noise = noise;
+            isNoisy = isNoisy || noise > 0;
+        }
+    }
+    if (isNoisy) look.countNeeded(settings.dmc_threshold);
+    return true;
+}
+
 // Takes the least number of samples in each pixel, and twice as many again and again while they disagree.
-// Pixels whose first sample differs from those of the pixels around them get more too. So do surfaces under
-// GI that stay black, or much darker than a pixel beside them: in a room with a small window, many samples
-// miss its light, and agree.
+// Pixels whose first sample differs from those of the pixels around them get more too, and so do pixels in
+// noisy light. Surfaces under GI that stay black, or much darker than a pixel beside them, get at least some
+// more: many samples may have missed their light.
 bool ImageSampler::renderAdaptive(const Bucket& area) {
     const int least = countSamples(settings.dmc_minSubdivs);
     const int most = std::max(countSamples(settings.dmc_maxSubdivs), least);
-    const float threshold = settings.dmc_threshold;
-    constexpr int enoughForDark = 16;
-    constexpr float muchDarker = 0.6f;
+    if (most == least) return renderFixed(area, most);
     mostSamples = most;
 
     releaseSamples();
-    const int width = area.x1 - area.x0 + 2;
-    for (int y = area.y0 - 1; y <= area.y1; y++) {
-        if (isAborted(sequence.progress)) return false;
-        for (int x = area.x0 - 1; x <= area.x1; x++) takeInPixel(x, y, 0, most == 1);
-    }
+    FirstLook look(area);
+    if (!takeFirstSamples(look, area) || !measureNoise(look)) return false;
     const size_t firstSamples = sampleCount;
-    auto first = [&](int x, int y) -> const Sample& {
-        return samples[size_t(y - area.y0 + 1) * size_t(width) + size_t(x - area.x0 + 1)];
-    };
-
     for (int y = area.y0; y < area.y1; y++) {
         for (int x = area.x0; x < area.x1; x++) {
             if (isAborted(sequence.progress)) return false;
             sampleCount = firstSamples;
-            Noise noise;
-            noise.add(first(x, y));
-            auto takeUpTo = [&](int count) {
-                while (noise.count < count && !isAborted(sequence.progress))
-                    noise.add(takeInPixel(x, y, noise.count, false));
-            };
-            bool differs = false;
-            float dark = threshold;
-            for (int i = 0; i < 9; i++) {
-                const Sample& near = first(x + i % 3 - 1, y + i / 3 - 1);
-                differs = differs || differ(first(x, y), near, threshold);
-                dark = std::max(dark, muchDarker * near.color.intensity() - threshold);
-            }
-            const bool isLitByGI = sequence.gi.on && first(x, y).alpha > 0;
-            auto isUnsure = [&] {
-                const bool mayMissLight = isLitByGI && noise.count < enoughForDark;
-                return noise.isAbove(threshold) || (mayMissLight && noise.isDarkerThan(dark));
-            };
-            takeUpTo(least);
-            bool more = differs || isUnsure();
-            while (more && noise.count < most && !isAborted(sequence.progress)) {
-                const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
-                takeUpTo(std::min(next, most));
-                more = isUnsure();
-            }
-            const float share = 1 / float(noise.count);
-            add(first(x, y), first(x, y).x, first(x, y).y, share);
+            takeMore(look, x, y, least, most);
+            const Sample& first = *look.at(x, y).first;
+            const float share = 1 / float(1 + sampleCount - firstSamples);
+            add(first, first.x, first.y, share);
             for (size_t i = firstSamples; i < sampleCount; i++)
                 add(samples[i], samples[i].x, samples[i].y, share);
         }
     }
     return true;
+}
+
+// Takes all samples of a pixel but the first.
+void ImageSampler::takeMore(FirstLook& look, int x, int y, int least, int most) {
+    constexpr int enoughForDark = 16;
+    constexpr float muchDarker = 0.6f;
+    const float threshold = settings.dmc_threshold;
+    const Sample& first = *look.at(x, y).first;
+    float dark = threshold;
+    for (int i = 0; i < 9; i++) {
+        const Sample& near = *look.at(x + i % 3 - 1, y + i / 3 - 1).first;
+        dark = std::max(dark, muchDarker * near.color.intensity() - threshold);
+    }
+    const bool isLitByGI = sequence.gi.on && first.alpha > 0;
+    const float needed = look.at(look.toGrid(x), look.toGrid(y)).needed;
+
+    Noise noise;
+    noise.add(first);
+    const auto takeUpTo = [&](int count) {
+        while (noise.count < count && !isAborted(sequence.progress))
+            noise.add(takeInPixel(x, y, noise.count, false));
+    };
+    const auto isUnsure = [&] {
+        const bool mayMissLight = isLitByGI && noise.count < enoughForDark;
+        return float(noise.count) < needed || noise.isAbove(threshold) ||
+               (mayMissLight && noise.isDarkerThan(dark));
+    };
+    takeUpTo(least);
+    bool more = differsAround(look, x, y, 1, threshold) || isUnsure();
+    while (more && noise.count < most && !isAborted(sequence.progress)) {
+        const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
+        takeUpTo(std::min(next, most));
+        more = isUnsure();
+    }
 }
 
 // The places of the subdivision sampler's samples: a grid as fine as the subdivision may get. Cells of all
@@ -427,7 +522,7 @@ ImageSampler::Sample& ImageSampler::corner(Grid& grid, int x, int y) {
 bool ImageSampler::isEven(Grid& grid, int x, int y, int size, const std::array<Sample*, 4>& corners) {
     float threshold = settings.subdivision_threshold;
     const auto agree = [&](Sample& a, Sample& b) {
-        return !differ(a, b, threshold) && !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
+        return findDifference(a, b) <= threshold && !region.fragmentsDiffer(&a.fragments, &b.fragments, 1);
     };
     constexpr int around[] = {0, 1, 3, 2, 0};
     for (int i = 0; i < 4; i++)

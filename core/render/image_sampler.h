@@ -45,6 +45,7 @@ private:
         int samples = 0;
     };
     struct Noise;
+    struct FirstLook;
     struct Grid;
 
     Sample& newSample();
@@ -57,10 +58,14 @@ private:
     void addToPixel(Pixel&, const Sample&, float weight);
     Pixel* findPixel(int x, int y);
     void finish(Pixel&, int x, int y);
-    bool differ(const Sample&, const Sample&, float threshold) const;
+    float findDifference(const Sample&, const Sample&) const;
 
-    bool renderFixed(const Bucket& area);
+    bool renderFixed(const Bucket& area, int count);
     bool renderAdaptive(const Bucket& area);
+    bool takeFirstSamples(FirstLook&, const Bucket& area);
+    bool differsAround(FirstLook&, int x, int y, int distance, float allowed) const;
+    bool measureNoise(FirstLook&);
+    void takeMore(FirstLook&, int x, int y, int least, int most);
     bool renderSubdivided(const Bucket& area);
     bool isEven(Grid&, int x, int y, int size, const std::array<Sample*, 4>& corners);
     void divide(Grid&, int x, int y, int size, bool fills);

@@ -115,25 +115,37 @@ TEST(Render, SubdivisionKeepsThinLinesWholeInAnyBucket) {
     }
 }
 
-TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeet) {
-    constexpr float found = 0.2f;
-    // Beside the light of a lamp, a pixel ends with one sample where those around it have missed the same.
-    for (const auto& [ofLamp, mostDots] :
-         {std::pair(0.0f, 0.0f), {0.05f, std::pow(1 - found, 9.0f) + 0.02f}}) {
-        TestRender render;
-        render.width = 64;
-        render.height = 48;
-        render.setup = [](KeloSequenceData& s) {
-            s.imageSampler.type = adaptiveSampler;
-            s.gi.on = 1;
-        };
-        render.renderer.object = [](KeloContext&) { return 1; };
-        render.renderer.light = [&](KeloContext& ctx) {
-            return Color(ofLamp + (ctx.getDMCValue() < found ? 1.0f : 0.0f));
-        };
-        const std::vector<Color> image = render.renderColors();
-        const auto isDot = [&](const Color& c) { return c.r < ofLamp + 0.01f; };
-        EXPECT_LE(float(std::ranges::count_if(image, isDot)) / float(image.size()), mostDots) << ofLamp;
+TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeetInAnyBucket) {
+    struct {
+        float ofLamp, found, chance;
+        int gi;
+    } cases[] = {{0, 0.04f, 0.2f, 1}, {0, 1, 0.2f, 0}, {0.05f, 1, 0.2f, 0}, {0.05f, 1, 0.04f, 0}};
+    for (const auto& c : cases) {
+        constexpr int width = 96, height = 64;
+        std::vector<Color> images[2];
+        for (int i = 0; i < 2; i++) {
+            TestRender render;
+            render.width = width;
+            render.height = height;
+            render.setup = [&](KeloSequenceData& s) {
+                s.imageSampler.type = adaptiveSampler;
+                s.gi.on = c.gi;
+            };
+            render.setupFrame = [&](KeloFrameData& f) { f.r_left = f.r_top = i * 7; };
+            render.renderer.object = [](KeloContext&) { return 1; };
+            render.renderer.light = [&](KeloContext& ctx) {
+                return Color(c.ofLamp + (ctx.getDMCValue() < c.chance ? c.found : 0));
+            };
+            images[i] = render.renderColors();
+        }
+        float light = 0;
+        for (const Color& pixel : images[0]) light += pixel.r / (width * height);
+        EXPECT_NEAR(light - c.ofLamp, c.chance * c.found, 0.05f * c.chance * c.found)
+            << c.ofLamp << " and " << c.found;
+        for (int y = 7; y < height; y++)
+            ASSERT_TRUE(std::equal(&images[0][y * width + 7], &images[0][y * width] + width,
+                                   &images[1][y * width + 7]))
+                << "row " << y;
     }
 }
 
