@@ -17,15 +17,19 @@ template<class T> bool hasPlugin(PluginManager& manager) {
     return std::ranges::any_of(allPlugins(manager), [](Plugin* plugin) { return queryInterface<T>(plugin); });
 }
 
+// Whether nobody sees anything: a few rays may slip out through the joints of a closed room.
 bool isBlack(PixelBufferInterface& image, ChannelAlias alias) {
     const int channel = image.findChannelByAlias(alias), width = image.getWidth(), height = image.getHeight();
+    const int64_t mostLit = int64_t(width) * height / 10000;
+    int64_t lit = 0;
     std::vector<Color> row(size_t(std::max(width, 0)));
     for (int y = 0; y < height; y++) {
         const int rect[] = {0, y, width, y + 1, width, 1};
         if (!image.getPixels(channel, -1, rect, pixelRGBFloat, int(row.size() * sizeof(Color)), row.data(), 0,
-                             0, nullptr) ||
-            !std::ranges::all_of(row, &Color::isBlack))
+                             0, nullptr))
             return false;
+        lit += std::ranges::count(row, false, &Color::isBlack);
+        if (lit > mostLit) return false;
     }
     return true;
 }

@@ -107,6 +107,8 @@ class ScriptTest(unittest.TestCase):
         def lamp(z): return {"type": "LightOmni", "params": {"transform": {**here, "offset": [0, 0, z]}}}
 
         sky = {"type": "SettingsEnvironment", "params": {"gi_color": [1, 1, 1]}}
+        glow = {"type": "BRDFKeloMtl", "name": "glow", "params": {"self_illumination": [1, 1, 1]}}
+        dot = node(material={"plugin": "glow"}, transform={"matrix": [0.005, 0, 0, 0, 0.005, 0, 0, 0, 1], "offset": [0.01, 0.01, -2.9]})
         thing, behind = node(material={"plugin": "paint"}), {"transform": {**here, "offset": [0, 0, 4]}}
         for plugins, view, reason in [
             ([mesh, paint(1, 1, 1), thing, lamp(0)], {}, None),
@@ -114,6 +116,7 @@ class ScriptTest(unittest.TestCase):
             ([mesh, paint(1, 1, 1), thing, sky], {}, "black: .* the sky, which shines with SettingsGI"),
             ([mesh, paint(1, 1, 1), node(material={"plugin": "paint"}, **behind), lamp(0)], {}, "black: .* sees nothing"),
             ([mesh, paint(1, 1, 1), thing, lamp(-4)], {}, "black: no light reaches"),
+            ([mesh, paint(1, 1, 1), thing, lamp(-4), glow, dot], {"img_width": 120, "img_height": 90}, "black: no light"),
             ([mesh, paint(200, 30, 30), thing, lamp(0)], {}, '"paint" gives back 200 times the light'),
             ([mesh, paint(1, 1, 1), thing, lamp(0)], {"img_width": 0}, "cannot be 0 x 12 pixels"),
             ([mesh, paint(1, 1, 1), thing, lamp(0), {"type": "SettingsCameraDof", "params": {"on": True}}], {}, "radius of 5"),
