@@ -14,6 +14,7 @@
 #include <kelo/setup.h>
 
 #include <functional>
+#include <set>
 #include <string>
 #include <tuple>
 
@@ -91,7 +92,7 @@ private:
             auto* keys = queryInterface<MyInterpolatingInterface>(given);
             const int declared = table.findParam(given->getName());
             if (keys && keys->getNumKeyFrames() > 1 && declared >= 0 &&
-                !heedsKeys(table.getParamDecl(declared).type))
+                !heedsKeys(table.getParamDecl(declared).type) && toldOfKeys.insert(given->getName()).second)
                 progress.WarningMsg(
                     "The keys of \"%s\" in %s change nothing: it has its value at time 0 in all frames\n",
                     given->getName(), getPluginTypeName());
@@ -104,6 +105,7 @@ private:
     };
     std::vector<std::function<void(KeloSequenceData&)>> sequenceValues;
     std::vector<std::function<void(KeloFrameData&)>> frameValues;
+    std::set<std::string> toldOfKeys; // the parameters: a live render sets up anew after each edit
 };
 
 // For strings the record's field is a plain pointer, which must hold until the next set-up. The bound string

@@ -102,7 +102,7 @@ TEST(Settings, ValuesReachTheRender) {
     EXPECT_EQ(frame.fov, 0.7853982f); // a negative one changes nothing
 }
 
-TEST(Settings, KeysThatChangeNothingAreTold) {
+TEST(Settings, KeysThatChangeNothingAreToldOnce) {
     const std::string keys = R"({"keys": [[0, 1], [10, 3]]})",
                       red = R"({"keys": [[0, [1,0,0]], [10, [0,0,0]]]})";
     const struct {
@@ -117,7 +117,12 @@ TEST(Settings, KeysThatChangeNothingAreTold) {
     for (const auto& c : cases) {
         SettingsRender render(instance(c.type, c.params));
         render.begin();
-        EXPECT_EQ(render.progress.text.find("change nothing") == std::string::npos, c.change) << c.params;
+        render.renderer.endSequence();
+        render.begin();
+        const std::string& told = render.progress.text;
+        const size_t warning = told.find("change nothing");
+        EXPECT_EQ(warning == std::string::npos, c.change) << c.params;
+        EXPECT_EQ(warning, told.rfind("change nothing")) << c.params;
     }
 }
 
