@@ -118,11 +118,21 @@ float4 getLinearColor(const Hit* hit, Material material, int slot, float opacity
     return clamp(color, 0.0f, fades ? 0.95f : 1.0f); // so that light dies out between white walls
 }
 
-// Whether the path may follow a reflection or refraction of the layer. own: the layer's limit of depth; -1: it
-// has none.
-int isWithinDepth(Scene scene, const RayState* rayState, int own) {
+// own: the layer's limit; -1: it has none.
+int getMostDepth(Scene scene, int own) {
     __global const CameraBlock* camera = scene->camera;
-    return RAY_STATE_DEPTH < (own < 0 || camera->switches & ownDepthsAreOff ? camera->layerDepth : own);
+    return own < 0 || camera->switches & ownDepthsAreOff ? camera->layerDepth : own;
+}
+
+// Whether the path may follow a reflection of the layer.
+int mayReflect(Scene scene, const RayState* rayState, Material material) {
+    return RAY_STATE_DEPTH < getMostDepth(scene, material->reflectionDepth);
+}
+
+// Whether the layer may still bend the path. To the standard BRDF, diffuse bounces do not count.
+int mayBend(Scene scene, const RayState* rayState, Material material) {
+    const float uncounted = material->flags & mtlHasFacets ? 0.0f : RAY_STATE_GI_DEPTH;
+    return RAY_STATE_DEPTH - uncounted < getMostDepth(scene, material->refractionDepth);
 }
 
 // How much a body reflects that bends light by `ior`, whichever way the ray goes on here: straight, where the
@@ -149,7 +159,7 @@ void setReflectivity(Scene scene, Layer* layer, const RayState* rayState, float 
     int isTotal;
     layer->relativeIor = material->refractionIor / outerIor;
     layer->refracted = getRefractDir(view, normal, layer->relativeIor, &isTotal);
-    const int bends = isWithinDepth(scene, rayState, material->refractionDepth);
+    const int bends = mayBend(scene, rayState, material);
     if (isTotal && (largest(layer->refraction) > 0.0f || material->flags & mtlFresnel)) {
         layer->reflection = bends ? layer->refraction : ZERO; // all that would leave stays inside
         if (bends) layer->refraction = ZERO;
@@ -202,8 +212,9 @@ void readLayer(const Hit* hit, Layer* layer, float outerIor) {
                                        ? layer->reflectionGlossiness
                                        : getShare(hit, material, hilightGlossinessSlot);
         layer->refractionGlossiness = getShare(hit, material, refractionGlossinessSlot);
-        const float mostForDiffuseRays = 0.625f; // as in DRR_BRDF::weighUpperLayers
-        if (RAY_STATE_GET_FLAG(RT_PATH_GI) && !(material->flags & mtlHasFacets) && layer->refractionGlossiness < SHARP)
+        const float mostForDiffuseRays = 0.625f; // where they leave glass, as in DRR_BRDF::weighUpperLayers
+        if (RAY_STATE_GET_FLAG(RT_PATH_GI) && layer->isBehind && !(material->flags & mtlHasFacets) &&
+            layer->refractionGlossiness < SHARP)
             layer->refractionGlossiness = fmin(layer->refractionGlossiness, mostForDiffuseRays);
     } else if (!(material->flags & (mtlLocksGlossiness | mtlLimitsHilight))) {
         layer->hilightGlossiness = getShare(hit, material, hilightGlossinessSlot);
@@ -235,9 +246,9 @@ float4 reflectLight(Scene scene, const RayState* rayState, const Layer* layer, c
     if (layer->hilightGlossiness < SHARP &&
         (!RAY_STATE_GET_FLAG(RT_PATH_GI) || scene->camera->reflectCaustics) &&
         (!(material->flags & mtlLimitsHilight) ||
-         (scene->camera->numBounces && isWithinDepth(scene, rayState, material->reflectionDepth)))) {
-        const int isAlone = RAY_STATE_DEPTH >= scene->camera->numBounces ||
-                            !isWithinDepth(scene, rayState, material->reflectionDepth);
+         (scene->camera->numBounces && mayReflect(scene, rayState, material)))) {
+        const int isAlone =
+            RAY_STATE_DEPTH >= scene->camera->numBounces || !mayReflect(scene, rayState, material);
         const float density = getDensityAbove(layer, layer->hilightGlossiness, light->dir, light->density),
                     shared = getSharedDensity(layer, isAlone);
         answer += layer->reflection * (0.5f * density * light->specular *

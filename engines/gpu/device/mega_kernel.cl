@@ -175,9 +175,8 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     const int reflects = layer->isTotal
                              ? refracts
                              : goesOn && (!isIndirect || camera->reflectCaustics) &&
-                                   isWithinDepth(hit->scene, rayState, material->reflectionDepth);
-    if (material && material->flags & mtlHasExitColor &&
-        !isWithinDepth(hit->scene, rayState, material->refractionDepth)) {
+                                   mayReflect(hit->scene, rayState, material);
+    if (material && material->flags & mtlHasExitColor && !mayBend(hit->scene, rayState, material)) {
         addLight(rayState, layer->refraction * getColor(hit, material, exitColorSlot));
         refracts = 0;
     }

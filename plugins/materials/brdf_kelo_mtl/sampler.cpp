@@ -7,6 +7,8 @@
 #include <kelo/fragment.h>
 #include <kelo/shade_data.h>
 
+#include <climits>
+
 namespace KUtils {
 
 namespace {
@@ -14,6 +16,14 @@ namespace {
 // The share of the light that is left for a layer below when another has taken this.
 Color passBy(const Color& taken, int energyMode) {
     return energyMode ? Color(1 - taken.intensity()) : clamp(Color::white() - taken, 0, 1);
+}
+
+// Unlike giDepth, without the glossy rays that count as diffuse ones.
+int countDiffuseBounces(const KeloContext& ctx) {
+    int count = 0;
+    for (const KeloContext* ray = &ctx; ray; ray = ray->parent)
+        count += ray->rayFlags & rayGI && !(ray->rayFlags & (rayReflection | rayRefraction));
+    return count;
 }
 
 } // namespace
@@ -59,6 +69,9 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
                refracts = !diffuseRay || sequence.gi.refract_caustics;
     reflectDepth = options.mtl_limitDepth ? options.mtl_maxDepth : material->reflectDepth;
     refractDepth = options.mtl_limitDepth ? options.mtl_maxDepth : material->refractDepth;
+    // Diffuse bounces do not count: light that comes through double panes has four faces to pass.
+    const int uncounted = diffuseRay ? countDiffuseBounces(ctx) : 0;
+    refractDepth = std::min(refractDepth, INT_MAX - uncounted) + uncounted;
     reflectWeight = clamp(point->reflect, 0, most);
     refractWeight = clamp(point->refract, 0, most);
     tracesReflection = material->reflectTrace && options.mtl_reflectionRefraction && reflects;
@@ -71,12 +84,10 @@ void DRR_BRDF::weighUpperLayers(KeloContext& ctx, float most) {
         // The roughness of a clear object that splits colours.
         constexpr double sharpest = 0.00010001659393310547;
         // Few diffuse rays would find the sun or a small lamp behind nearly clear glass, and show it as
-        // specks. To them frosted glass is at least so rough, and lights a room softly.
-        constexpr double leastForDiffuseRays = 0.375;
+        // specks. Where they leave frosted glass, it is at least so rough, and lights a room softly.
+        const double least = diffuseRay && backSide ? 0.375 : 0;
         const bool frosted = point->refractGlossiness < sharpGlossiness;
-        const double roughness =
-            !frosted ? sharpest
-                     : std::max(1.0 - point->refractGlossiness, diffuseRay ? leastForDiffuseRays : 0);
+        const double roughness = frosted ? std::max(1.0 - point->refractGlossiness, least) : sharpest;
         refractExponent = float(1 / std::pow(roughness, 3.5) - 1);
     }
 

@@ -2,6 +2,8 @@
 #include "plugins/common/materials/reflection_lobes.h"
 #include "plugins/materials/tests/material_scene.h"
 
+#include <deque>
+
 using namespace KUtils;
 
 namespace {
@@ -238,23 +240,34 @@ TEST(KeloMtl, LightGoesThroughGlass) {
 
 // Diffuse rays alone find the sun behind glass, and hardly ever where the glass is nearly clear.
 TEST(KeloMtl, SunlightComesThroughFrostedGlassIntoARoom) {
-    for (const float glossiness : {0.7f, 0.95f}) {
+    const struct {
+        float glossiness;
+        int panes, depth;
+    } cases[] = {{0.7f, 1, 5}, {0.95f, 1, 5}, {0.95f, 2, 5}, {0.95f, 1, 2}};
+    for (const auto& [glossiness, panes, depth] : cases) {
         MaterialScene scene;
         PointLight& sun = scene.TestRenderWith::add<PointLight>(pointLight);
         sun.position = {0, 0, 1000};
         sun.intensity = 1e6f;
         Floor floor;
-        MaterialSurface top({-99, -99, 2}, {198, 0, 0}, {0, 198, 0}),
-            bottom({-99, -99, 1.9f}, {0, 198, 0}, {198, 0, 0});
         floor.material = scene.makeMaterial("BRDFDiffuse", {});
-        top.material = bottom.material =
-            scene.makeMaterial("BRDFKeloMtl", {{"refract", white}, {"refract_glossiness", glossiness}});
         scene.add(floor);
-        scene.add(top);
-        scene.add(bottom);
+        MaterialInterface* glass = scene.makeMaterial(
+            "BRDFKeloMtl",
+            {{"refract", white}, {"refract_glossiness", glossiness}, {"refract_depth", depth}});
+        std::deque<MaterialSurface> faces;
+        for (float z = 2; z < 2 + float(panes); z++) {
+            faces.emplace_back(Vector(-99, -99, z), Vector(198, 0, 0), Vector(0, 198, 0));
+            faces.emplace_back(Vector(-99, -99, z - 0.1f), Vector(0, 198, 0), Vector(198, 0, 0));
+        }
+        for (MaterialSurface& face : faces) {
+            face.material = glass;
+            scene.add(face);
+        }
         scene.sequence.gi.on = 1;
         scene.begin();
-        EXPECT_NEAR(scene.trace({0, 0, 1}, down, 256).r, 0.9f, 0.1f) << glossiness;
+        EXPECT_NEAR(scene.trace({0, 0, 1}, down, 256).r, 0.9f, 0.1f)
+            << glossiness << " " << panes << " " << depth;
     }
 }
 
