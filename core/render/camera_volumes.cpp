@@ -1,4 +1,4 @@
-// The coloured glass or water that a camera stands in. Its rays begin inside, and don't meet where it begins.
+// The glass or water that a camera stands in. Its rays begin inside, and don't meet where it begins.
 
 #include "core/render/cameras.h"
 #include "core/renderer_state.h"
@@ -24,13 +24,6 @@ KeloVolume* findVolume(KeloContext& hit) {
     return volume;
 }
 
-bool isColoured(KeloVolume& volume, KeloContext& ray) {
-    const Temporarily withoutScattering(ray.rayFlags, ray.rayFlags | rayShadow);
-    ray.result.setTransparent();
-    volume.shadeVolume(ray);
-    return ray.result.transparency != Color::white();
-}
-
 // The volumes that the ray leaves before it has entered them, the nearest first.
 std::vector<KeloVolume*> findLeft(KeloContext& ray) {
     constexpr int mostHits = 1000;
@@ -40,7 +33,7 @@ std::vector<KeloVolume*> findLeft(KeloContext& ray) {
         KeloVolume* const volume = findVolume(ray);
         if (volume && !std::ranges::count(met, volume)) {
             met.push_back(volume);
-            if (ray.backSide && isColoured(*volume, ray)) left.push_back(volume);
+            if (ray.backSide) left.push_back(volume);
         }
         passHit(ray);
     }

@@ -23,7 +23,7 @@ struct SeenHit {
 };
 SeenHit getSeenHit(const KeloContext&);
 
-// Finds the coloured volumes that the frame's camera stands in. The ray trees have to be ready.
+// Finds the volumes that the frame's camera stands in. The ray trees have to be ready.
 void findCameraVolumes(KeloRenderer&);
 
 // Whether this type of camera has rays in all directions, as a panorama does.

@@ -200,8 +200,7 @@ private:
     }
 
     bool isInsideBody() const {
-        return ctx.backSide && ctx.parent && ctx.transpDepth == 0 && ctx.currentVolume(nullptr) &&
-               !ctx.isShadowRay();
+        return ctx.backSide && ctx.transpDepth == 0 && ctx.currentVolume(nullptr) && !ctx.isShadowRay();
     }
 
     // Where a body touches another one, there is no air between them: a ray inside comes into the other one

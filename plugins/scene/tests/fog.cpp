@@ -86,11 +86,12 @@ TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
     }
 }
 
-TEST(Fog, SurroundsACameraInTheBody) {
-    const std::string cube = R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
+const std::string cube = R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
                                                                  -1,-1,1, 1,-1,1, -1,1,1, 1,1,1],
                                        "faces": [0,2,1, 1,2,3, 4,5,6, 5,7,6, 0,1,4, 1,5,4, 2,6,3, 3,6,7, 0,4,2, 2,4,6,
                                                  1,3,5, 3,7,5])";
+
+TEST(Fog, SurroundsACameraInTheBody) {
     const std::string materials =
         material("glass", black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5,
                                                                       "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)")) +
@@ -117,6 +118,17 @@ TEST(Fog, SurroundsACameraInTheBody) {
         EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f))
             << c.camera << " to " << c.floor << c.ofView << c.ofCube << c.options;
     }
+}
+
+TEST(Water, LeavesNoGapAboveAFloorUnderACamera) {
+    Stage stage(view(at("0,0,0.5")) + plugin("GeomStaticMesh", "cube", cube) +
+                material("water", black + std::string(R"(, "refract": [0.5,0.5,0.5,1])")) +
+                material("m", glowing("1,1,1")) +
+                node("floor", "plane", "m", at("0.28,0,-0.96", "0.96,0,0.28, 0,1,0, -0.28,0,0.96")) +
+                node("body", "cube", "water", at("0,0,0", "8.64,0,2.52, 0,9,0, -0.28,0,0.96")));
+    stage.width = stage.height = 16;
+    stage.shoot();
+    for (int i = 0; i < 16 * 16; i++) EXPECT_THAT(stage.get(i % 16, i / 16), IsAbout(1, 1e-4f)) << i;
 }
 
 // Two walls of half a unit, with the inner faces at the heights 1 and -1.
