@@ -97,7 +97,10 @@ TEST(Render, SubdivisionKeepsThinLinesWholeInAnyBucket) {
         TestRender render;
         render.width = render.height = 100;
         render.setup = [](KeloSequenceData& s) { s.imageSampler.type = subdivisionSampler; };
-        render.setupFrame = [&](KeloFrameData& f) { f.r_left = f.r_top = i * 7; };
+        render.setupFrame = [&](KeloFrameData& f) {
+            f.r_left = f.r_top = i * 7;
+            f.r_width = f.r_height = 100 - i * 7;
+        };
         render.renderer.light = [](KeloContext& ctx) {
             const double upright = ctx.imageX - 20.3, leaning = ctx.imageX - ctx.imageY / 30 - 60.3;
             return Color((upright > 0 && upright < 1) || (leaning > 0 && leaning < 1) ? 1.0f : 0.0f);
