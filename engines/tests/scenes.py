@@ -6,7 +6,7 @@ A row is a function that is given a stage; what it leaves unsaid is a grey floor
 import math
 
 from pictures import path
-from scenekit import Scene, box, look, place, quad, sphere, write_png
+from scenekit import Scene, box, lathe, look, place, quad, sphere, write_png
 
 WIDTH, HEIGHT = 32, 24
 GREY, RED, WHITE, BLACK = [0.6, 0.6, 0.6], [0.7, 0.2, 0.1], [1, 1, 1], [0, 0, 0]
@@ -257,6 +257,16 @@ def beam(kind, **params):
     return lambda s: s.light(kind, **{"intensity": 2, "fallsize": 0.9, "hotspot": 0.5, **params})
 
 
+def water_in_glass(stage):
+    """The inner faces have a material of their own, and the water reaches behind them."""
+    clear = lambda **params: stage.standard(diffuse=BLACK, refract=WHITE, **params)
+    stage.ball(stage.new("MtlMulti", mtls_list=[clear(), clear()], ids_list=[0, 1]),
+               stage.shape("/shape", lathe([(0, 0), (0.7, 0), (0.7, 1.4), (0.6, 1.4), (0.6, 0.1), (0, 0.1)], 12)), transform=place())
+    stage["/shape"].update(face_mtlIDs=[i // 72 for i in range(120)])
+    stage.ball(clear(refract_ior=1.3, fog_color=[0.9, 0.5, 0.3], fog_mult=0.02),
+               lathe([(0, 0.099), (0.601, 0.099), (0.601, 1), (0, 1)], 12), transform=place())
+
+
 SCENES = {
     # what theory knows
     "diffuse furnace": furnace(lambda s: s.matte(RED), RED),
@@ -299,6 +309,7 @@ SCENES = {
                                               box(1.5, 1.2, 0.01))),
     "glass in glass": lambda s: [s.ball(s.standard(diffuse=BLACK, refract=WHITE, refract_ior=ior), sphere(size, 12))
                                  for size, ior in ((0.7, 1.5), (0.5, 1.2))],
+    "water in glass with two materials": water_in_glass,
     "pale shadow of foggy glass": lambda s: s.ball(s.standard(diffuse=BLACK, refract=WHITE, fog_color=[0.9, 0.5, 0.3],
                                                               refract_affect_shadows=True)),
     "label on foggy glass": lambda s: (s["/sky"].update(bg_color=WHITE), s.ball(s.standard(

@@ -11,23 +11,27 @@ typedef struct {
     float4 fog[mostMedia]; // its extinction
     float ior[mostMedia];
     Material material[mostMedia];
+    int node[mostMedia]; // by whose face the path has come in
     int top;
 } Media;
 
 // Returns the place of the object that a ray leaves. It is the last one, but where objects touch or overlap:
-// there the ray has entered the next one before.
-int findMedium(const Media* media, Material left) {
+// there the ray has entered the next one before. The object may have another material where the ray has come in.
+int findMedium(const Media* media, const RayState* rayState, Material left) {
     for (int i = media->top; i > 0; i--)
         if (media->material[i] == left) return i;
+    for (int i = media->top; i > 0; i--)
+        if (media->node[i] == rayState->node) return i;
     return media->top;
 }
 
-void crossSurface(Media* media, const Layer* layer) {
+void crossSurface(Media* media, const RayState* rayState, const Layer* layer) {
     if (layer->leaves) {
-        for (int i = findMedium(media, layer->material); i < media->top; i++) {
+        for (int i = findMedium(media, rayState, layer->material); i < media->top; i++) {
             media->fog[i] = media->fog[i + 1];
             media->ior[i] = media->ior[i + 1];
             media->material[i] = media->material[i + 1];
+            media->node[i] = media->node[i + 1];
         }
         media->top = max(media->top - 1, 0);
     } else {
@@ -35,6 +39,7 @@ void crossSurface(Media* media, const Layer* layer) {
         media->fog[media->top] = loadVector(layer->material->fogExtinction);
         media->ior[media->top] = layer->material->refractionIor;
         media->material[media->top] = layer->material;
+        media->node[media->top] = rayState->node;
     }
 }
 
@@ -197,7 +202,8 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
     if (decide(&choice, diffuse / sum)) {
         rayState->rayMultResult *= layer->diffuse / diffuse;
         // The back of a label is lit from outside of its glass.
-        if (layer->isBehind && layer->material == media->material[media->top]) crossSurface(media, layer);
+        if (layer->isBehind && layer->material == media->material[media->top])
+            crossSurface(media, rayState, layer);
         return scatterDiffusely(hit->scene, rayState, layer, uv, indirect);
     }
     if (decide(&choice, reflection / (reflection + refraction))) {
@@ -205,7 +211,7 @@ int scatter(const Hit* hit, RayState* rayState, const Layer* layer, Media* media
         return reflect(hit->scene, rayState, layer, uv);
     }
     rayState->rayMultResult *= layer->refraction / refraction;
-    crossSurface(media, layer);
+    crossSurface(media, rayState, layer);
     return refract(hit->scene, rayState, layer, uv);
 }
 
@@ -214,11 +220,11 @@ int shadeSurface(const Hit* hit, Texels lightTiles, RayState* rayState, Media* m
     Scene scene = hit->scene;
     Layer layer;
     if (!chooseLayer(hit, rayState, draw(scene, rayState, drawLayers).x, &layer)) {
-        if (layer.material) crossSurface(media, &layer);
+        if (layer.material) crossSurface(media, rayState, &layer);
         goStraightOn(rayState);
         return 1;
     }
-    const int staysInside = rayState->backSide && findMedium(media, layer.material) != media->top;
+    const int staysInside = rayState->backSide && findMedium(media, rayState, layer.material) != media->top;
     const int outside = rayState->backSide && !staysInside ? max(media->top - 1, 0) : media->top;
     // A ray that leaves glass without having entered it has met the back of a single pane, which does not bend it.
     const int isPane = dot(layer.view, layer.geomNormal) > 0.0f && media->top == 0 && layer.material &&
@@ -248,7 +254,7 @@ void followPath(Scene scene, float4 sample, Texels tiles, Texels lightTiles, Tex
     float4 found = ZERO;
     for (int branch = 0, branches = 1; branch < branches; branch++) {
         if (!beginPath(scene, &path, sample)) return;
-        Media media = {{ZERO}, {1.0f}, {0}, 0};
+        Media media = {{ZERO}, {1.0f}, {0}, {0}, 0};
         const Indirect none = {ZERO, ZERO, branch};
         indirect = none;
         for (int goesOn = 1; goesOn && path.surfaces < mostSurfaces; path.surfaces++) {
