@@ -37,10 +37,12 @@ struct Server {
     int threads = 1;
     bool alive = true;
     std::vector<Bucket> taken; // sent and not yet back
+    int returned = 0;          // buckets of this image
     // Buckets that the server still owes and that are rendered here instead. It gets no others until it has
     // answered these.
     std::vector<Bucket> givenUp;
     Clock::time_point lastResult;
+    bool isReported = false; // as one that hangs
     // When the part of the scene or of a file that is being sent must have arrived.
     std::atomic<Clock::time_point> partDeadline = Clock::time_point::max();
     std::thread reader, feeder;
@@ -85,7 +87,7 @@ public:
           progress(renderer.getSequenceData()->progress),
           files(renderer) {
         auto* local = queryInterface<SequenceDataDRUseLocalhost>(renderer.getSequenceData());
-        useLocalhost = !local || local->useLocalhost;
+        threadsHere = !local || local->useLocalhost ? renderer.getSequenceData()->numThreads : 0;
     }
     ~Workstation() override;
 
@@ -103,7 +105,14 @@ private:
     void watch(std::stop_token);
     void hangUp();
     bool take(Server*, Bucket&);
-    Server* findStalled() const;
+    bool isHanging(const Server&) const;
+    void warnIfHanging(Server&);
+    Server* findLate() const;
+    // 1: a thread of this machine begins a bucket; -1: it ends one.
+    void countHere(int change) {
+        renderedHere += change;
+        workHere -= change * (Clock::now() - bucketsBegan);
+    }
     bool isFinished() const;
     bool hasServers() const {
         return std::ranges::any_of(servers, [](const auto& server) { return server->isFit(); });
@@ -146,20 +155,22 @@ private:
     const Client client;
     ProgressCallback* const progress; // of the render
     OfferedFiles files;
-    bool useLocalhost;
+    int threadsHere; // 0: this machine is to be spared while there are servers
     std::vector<std::unique_ptr<Server>> servers;
     std::atomic<bool> isHangingUp = false;
-    std::jthread watchdog;
 
     std::mutex mutex; // of everything below and of the servers' buckets
     std::condition_variable changed;
     std::deque<Bucket> waiting;
     Clock::time_point bucketsBegan;
-    int renderedHere = 0; // taken by local threads
+    int renderedHere = 0, finishedHere = 0; // by local threads
+    Clock::duration workHere{}; // the time of these buckets, less the end of each that is being rendered
     int calling = 0;
     bool imageActive = false, bucketsActive = false;
     const Table<RegionChannelCallback*>* channels = nullptr;
     Deliver deliver;
+
+    std::jthread watchdog; // ends before the rest goes
 };
 
 // --- connections
@@ -209,8 +220,10 @@ void Workstation::watch(std::stop_token stop) {
     while (rounds < patience) {
         if (!sleepFor(100ms, stop)) return;
         rounds = isAborted(progress) ? rounds + 1 : 0;
-        for (auto& server : servers)
+        for (auto& server : servers) {
             if (Clock::now() > server->partDeadline.load()) server->link.close();
+            warnIfHanging(*server);
+        }
     }
     hangUp();
 }
@@ -338,10 +351,14 @@ void Workstation::beginBuckets(const Table<RegionChannelCallback*>& table, const
     channels = &table;
     deliver = std::move(function);
     waiting.assign(buckets.begin(), buckets.end());
-    renderedHere = 0;
+    renderedHere = finishedHere = 0;
+    workHere = {};
     bucketsActive = true;
     bucketsBegan = Clock::now();
-    for (auto& server : servers) server->lastResult = bucketsBegan;
+    for (auto& server : servers) {
+        server->returned = 0;
+        if (server->givenUp.empty()) server->lastResult = bucketsBegan;
+    }
     for (auto& server : servers) server->feeder = std::thread([this, &server = *server] { feed(server); });
 }
 
@@ -364,16 +381,36 @@ bool Workstation::isFinished() const {
            std::ranges::all_of(servers, [](const auto& server) { return server->taken.empty(); });
 }
 
-// Heartbeats don't tell a long bucket from one that never comes. A server is stalled when it has returned
-// nothing for half of the image's time, and for some time-outs at least: many if this machine is to be
-// spared.
-Server* Workstation::findStalled() const {
-    const int timeOuts = useLocalhost ? 2 : 30;
+// Heartbeats don't tell a long bucket from one that never comes. A server hangs when it has returned nothing
+// for half of the image's time, and for some time-outs at least: many if it may just be slow, as it has
+// returned nothing yet, or if this machine is to be spared.
+bool Workstation::isHanging(const Server& server) const {
+    const int timeOuts = threadsHere > 0 && server.returned > 0 ? 2 : 30;
+    const Clock::duration least = timeOuts * server.link.longestSilence;
     const Clock::time_point now = Clock::now();
+    return now - server.lastResult > std::max(least, (now - bucketsBegan) / 2);
+}
+
+void Workstation::warnIfHanging(Server& server) {
+    {
+        std::lock_guard lock(mutex);
+        if (!server.alive || server.givenUp.empty() || server.isReported || !isHanging(server)) return;
+        server.isReported = true;
+    }
+    tell(messageWarning, "Render server %s returns no buckets: they are rendered here\n",
+         server.name.c_str());
+}
+
+// A server whose buckets idle threads of this machine are to render. No image may take much longer than
+// without the server. So they wait for the time that it has saved, and for that of two buckets each, as some
+// buckets are longer than others.
+Server* Workstation::findLate() const {
+    const Clock::duration time = Clock::now() - bucketsBegan;
+    const Clock::duration work = workHere + renderedHere * time, idleness = threadsHere * time - work;
     for (const auto& server : servers) {
-        const Clock::duration least = timeOuts * server->link.longestSilence;
-        if (!server->taken.empty() && now - server->lastResult > std::max(least, (now - bucketsBegan) / 2))
-            return server.get();
+        const bool isSlow =
+            finishedHere > 0 && idleness > work / finishedHere * (server->returned + 2 * threadsHere);
+        if (!server->taken.empty() && (isSlow || isHanging(*server))) return server.get();
     }
     return nullptr;
 }
@@ -384,20 +421,20 @@ bool Workstation::take(Server* server, Bucket& bucket) {
     std::unique_lock lock(mutex);
     auto mayTake = [&] {
         if (waiting.empty()) return false;
-        if (!server) return useLocalhost || !hasServers();
-        return server->isFit() && server->taken.size() < 2 * size_t(server->threads);
+        if (!server) return threadsHere > 0 || !hasServers();
+        // Servers with many threads would take all of a small image, and nothing here could tell if they are
+        // slow.
+        const bool isKeptHere = threadsHere > 0 && waiting.size() == 1 && renderedHere + finishedHere == 0;
+        return !isKeptHere && server->isFit() && server->taken.size() < 2 * size_t(server->threads);
     };
     while (!mayTake()) {
         if (!bucketsActive || isFinished() || (server && !server->alive)) return false;
-        if (Server* stalled = server ? nullptr : findStalled()) {
-            const bool isNews = stalled->givenUp.empty();
-            bucket = stalled->givenUp.emplace_back(stalled->taken.back());
-            stalled->taken.pop_back();
-            renderedHere++;
+        if (Server* late = server ? nullptr : findLate()) {
+            bucket = late->givenUp.emplace_back(late->taken.back());
+            late->taken.pop_back();
+            countHere(1);
             lock.unlock();
-            if (isNews)
-                tell(messageWarning, "Render server %s returns no buckets: they are rendered here\n",
-                     stalled->name.c_str());
+            warnIfHanging(*late);
             return true;
         }
         changed.wait_for(lock, 50ms);
@@ -412,13 +449,14 @@ bool Workstation::take(Server* server, Bucket& bucket) {
     if (server)
         server->taken.push_back(bucket);
     else
-        renderedHere++;
+        countHere(1);
     return true;
 }
 
 void Workstation::finish(const Bucket&, KLRegionData* region) {
     std::lock_guard lock(mutex);
-    renderedHere--;
+    countHere(-1);
+    finishedHere++;
     if (!region) bucketsActive = false;
     changed.notify_all();
 }
@@ -452,6 +490,7 @@ void Workstation::takeResult(Server& server, const Message& message) {
         deliver(region);
         std::lock_guard lock(mutex);
         std::erase_if(server.taken, isThis);
+        server.returned++;
         changed.notify_all();
     });
 }

@@ -45,14 +45,18 @@ class NetworkTest(unittest.TestCase):
         self.addCleanup(folder.cleanup)
         self.path = lambda name: os.path.join(folder.name, name)
         os.environ["XDG_CONFIG_HOME"] = folder.name
+        self.renders = 0
 
     def serve(self, *libraries, **environment):
         self.server = Server(free_port(self), *libraries, **environment)
         self.addCleanup(self.server.end)
         os.environ["KELO_DR_HOSTS"] = f"127.0.0.1:{self.server.port}"
 
-    def render(self, meanwhile=lambda log: None, plugins=(), image=None):
-        """The blue of every pixel. image: a file that gives their red."""
+    def render(self, meanwhile=lambda log: None, plugins=(), image=None, refusal=""):
+        """The blue of every pixel. image: a file that gives their red. refusal: what a server says that cannot help.
+
+        The workstation paints once it knows what the server does: it would be ready before a server that is late.
+        """
         renderer, log = new_renderer(), Log()
         renderer.set_progress_callback(log)
         renderer.setup_dr_client()
@@ -61,12 +65,17 @@ class NetworkTest(unittest.TestCase):
         if image:
             plugins = [*plugins, {"type": "BitmapBuffer", "name": "/file", "params": {"file": image}}]
             scene["plugins"][-2]["params"]["red"] = {"plugin": "/file"}
+        self.renders += 1
+        scene["plugins"][-2]["params"]["sign"] = sign = self.path(f"sign{self.renders}")
         scene["plugins"][:0] = plugins
         with open(self.path("wall.klscene"), "w") as file:
             json.dump(scene, file)
         self.assertTrue(renderer.readKLScene(self.path("wall.klscene")))
         self.log = log
         renderer.render()
+        if refusal:
+            wait_for(lambda: refusal in "".join(log.lines))
+            open(sign, "w").close()
         meanwhile(log)
         wait_for(renderer.is_render_finished)
         self.assertTrue(renderer.save_kfb_image(self.path("image.exr")))
@@ -101,7 +110,7 @@ class NetworkTest(unittest.TestCase):
     def test_a_server_that_cannot_help_is_named(self):
         self.serve(LIBRARIES[:1])
         os.environ["KELO_DR_HOSTS"] += f";; 127.0.0.1:{free_port(self)}"
-        self.assertEqual(set(self.render()), {HERE})
+        self.assertEqual(set(self.render(refusal="no plug-in library")), {HERE})
         self.assertRegex("".join(self.log.lines), f"(?s)No render server at.*{self.server.port}: .*no plug-in library")
 
     def test_a_server_writes_no_image(self):
@@ -125,7 +134,8 @@ class NetworkTest(unittest.TestCase):
                                ("${KELO_TEST_SECRET}.<UDIM>.hdr", {HERE}),
                                (self.path("assets/shared.hdr"), {HERE, THERE}),
                                ("${KELO_TEST_FOLDER}/a.hdr", {HERE, THERE})]:
-            painted = self.render(plugins=[{"type": "SettingsOptions", "params": options}], image=name)
+            painted = self.render(plugins=[{"type": "SettingsOptions", "params": options}], image=name,
+                                  refusal="" if THERE in painters else "Missing asset")
             self.assertEqual(set(painted), painters, name)
             self.assertEqual("Missing asset" in "".join(self.log.lines), THERE not in painters)
             self.assertNotIn("password", "".join(self.log.lines))

@@ -118,14 +118,20 @@ struct Network : testing::Test {
         EXPECT_FALSE(initServer(&server.renderer, &serverHost, port, &server.progress).error());
     }
     // Lets the workstation render nothing until the server has done its part: the small picture would be
-    // ready before. After a minute the test may fail, but does not hang.
+    // ready before.
     void waitForServer() {
-        const auto end = std::chrono::steady_clock::now() + 1min;
-        workstation.renderer.light = [=, light = workstation.renderer.light, this](KeloContext& ctx) {
-            while (!hasServerActed && std::chrono::steady_clock::now() < end)
-                std::this_thread::sleep_for(1ms);
+        workstation.renderer.light = [this, light = workstation.renderer.light](KeloContext& ctx) {
+            waitUntil([this] { return hasServerActed.load(); });
             return light(ctx);
         };
+    }
+    // After a minute the test may fail, but does not hang.
+    void waitUntil(const std::function<bool()>& condition) const {
+        while (!condition() && std::chrono::steady_clock::now() < end) std::this_thread::sleep_for(1ms);
+    }
+    bool isTold(const std::string& text) {
+        std::lock_guard lock(workstation.progress.mutex);
+        return workstation.progress.text.find(text) != std::string::npos;
     }
     static std::vector<Color> picture() {
         TestRender alone;
@@ -133,6 +139,7 @@ struct Network : testing::Test {
         return alone.renderColors();
     }
 
+    const std::chrono::steady_clock::time_point end = std::chrono::steady_clock::now() + 1min;
     const int port = freePort();
     std::atomic<bool> hasServerActed = false;
     struct : SequenceDataDRUseLocalhost {
@@ -207,6 +214,7 @@ TEST_F(Network, WarningsOfAServersBucketsReachTheWorkstation) {
     startServer();
     server.renderer.light = [&](KeloContext&) {
         if (!hasServerActed) server.sequence.progress->WarningMsg("a strange colour");
+        waitUntil([&] { return isTold("a strange colour"); });
         hasServerActed = true;
         return Color();
     };
@@ -224,16 +232,19 @@ TEST_F(Network, BucketsOfBrokenServersAreRenderedAgain) {
     waitForServer();
     for (const std::string& answer : answers) {
         hasServerActed = false;
+        workstation.progress.text.clear();
         std::thread broken([&] {
-            Peer peer(listener.accept());
-            peer.greet();
-            std::string bytes;
-            while (uint32_t type = peer.receive(bytes))
-                if (type == 5) break; // a bucket
-            hasServerActed = true;
-            if (!answer.empty()) peer.send(6, answer);
-            while (!answer.empty() && peer.receive(bytes)) {
+            {
+                Peer peer(listener.accept());
+                peer.greet();
+                std::string bytes;
+                peer.waitFor(5, bytes); // a bucket
+                if (!answer.empty()) peer.send(6, answer);
+                while (!answer.empty() && peer.receive(bytes)) {
+                }
             }
+            waitUntil([&] { return isTold("is lost"); });
+            hasServerActed = true;
         });
         EXPECT_TRUE(workstation.renderColors() == expected);
         broken.join();
@@ -251,20 +262,22 @@ TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
         std::jthread mute([&] {
             Peer peer(listener.accept());
             peer.greet();
-            for (std::string bytes; uint32_t type = peer.receive(bytes);)
-                if (type == 5) hasServerActed = true;
+            for (std::string bytes; peer.receive(bytes);) {
+            }
+            waitUntil([&] { return isTold(std::to_string(port) + " is lost"); });
+            hasServerActed = true;
         });
         waitForServer();
         EXPECT_TRUE(workstation.renderColors() == expected);
-        EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " is lost"));
+        EXPECT_TRUE(isTold("is lost"));
     }
     workstation.progress.text.clear();
     std::once_flag once;
     hasServerActed = false;
     server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
         std::call_once(once, [this] {
-            hasServerActed = true;
             std::this_thread::sleep_for(3s);
+            hasServerActed = true;
         });
         return light(ctx);
     };
@@ -274,20 +287,76 @@ TEST_F(Network, AMuteServerIsLostButALongBucketIsNot) {
     doneServer();
 }
 
-TEST_F(Network, BucketsThatALivingServerKeepsAreRenderedHere) {
-    platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+TEST_F(Network, ABusyServerHoldsNobodyUpAndIsNoNews) {
     std::atomic<bool> mayGoOn = false;
     server.renderer.light = [&](KeloContext&) {
         hasServerActed = true;
-        while (!mayGoOn) std::this_thread::sleep_for(1ms);
-        return Color(0);
+        waitUntil([&] { return mayGoOn.load(); });
+        return Color();
     };
     waitForServer();
     startServer();
     EXPECT_TRUE(workstation.renderColors() == picture());
-    EXPECT_THAT(workstation.progress.text, HasSubstr(std::to_string(port) + " returns no buckets"));
+    EXPECT_FALSE(isTold("returns no buckets") || isTold("is lost")) << workstation.progress.text;
     mayGoOn = true;
     doneServer();
+}
+
+// It returns the upper buckets, and hangs in the others.
+TEST_F(Network, AServerThatHangsIsNamed) {
+    platform::setEnvironment("KELO_DR_TIMEOUT", "2");
+    std::atomic<bool> mayGoOn = false;
+    std::atomic<float> place = 0;
+    server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
+        if (float nowhere = 0; ctx.rayDir.y < 0) {
+            place.compare_exchange_strong(nowhere, float(ctx.rayDir.y));
+            hasServerActed = true;
+            waitUntil([&] { return mayGoOn.load(); });
+        }
+        return light(ctx);
+    };
+    workstation.renderer.light = [&, light = workstation.renderer.light](KeloContext& ctx) {
+        if (float(ctx.rayDir.y) == place) waitUntil([&] { return isTold("returns no buckets"); });
+        return light(ctx);
+    };
+    waitForServer();
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_TRUE(isTold(std::to_string(port) + " returns no buckets"));
+    mayGoOn = true;
+    doneServer();
+}
+
+// One thread of the server keeps its first bucket long after all others are there.
+TEST_F(Network, ALongBucketOfAQuickServerIsNotRenderedTwice) {
+    const auto waitForAllBut = [&](int buckets) {
+        auto& progress = workstation.progress;
+        waitUntil([&] {
+            return progress.GetProgress() > 0 && progress.GetProgress() >= progress.GetTotal() - buckets;
+        });
+    };
+    std::atomic<int> samples = 0;
+    std::once_flag once;
+    std::chrono::steady_clock::time_point start;
+    server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
+        if (!hasServerActed.exchange(true)) {
+            waitForAllBut(1);
+            std::this_thread::sleep_for(900ms);
+        }
+        samples++;
+        return light(ctx);
+    };
+    workstation.renderer.light = [&, light = workstation.renderer.light](KeloContext& ctx) {
+        std::call_once(once, [&] { start = std::chrono::steady_clock::now(); });
+        waitForAllBut(1 + workstation.threads);
+        std::this_thread::sleep_until(start + 300ms);
+        samples++;
+        return light(ctx);
+    };
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    doneServer();
+    EXPECT_EQ(samples, workstation.width * workstation.height);
 }
 
 TEST_F(Network, AServerThatTalksButTakesNoSceneIsLost) {

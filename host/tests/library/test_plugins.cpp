@@ -11,6 +11,9 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
 #include <thread>
 
 using namespace KUtils;
@@ -18,7 +21,7 @@ using namespace KUtils;
 namespace {
 
 // One colour, whatever the light; it may take its time. Its red can come from an image. KELO_TEST_BLUE tells
-// who painted.
+// who painted: a render server makes the file that is named as its sign, and a workstation waits for that.
 class TestPaint : public WithInterfaces<KeloPlugin, MaterialInterface> {
 public:
     explicit TestPaint(KeloPluginDesc* desc) : WithInterfaces(desc) {
@@ -27,11 +30,16 @@ public:
     }
     void frameBegin(KeloRenderer* renderer) override {
         KeloPlugin::frameBegin(renderer);
-        if (const char* blue = std::getenv("KELO_TEST_BLUE")) color.b = float(std::atof(blue));
+        const char* blue = std::getenv("KELO_TEST_BLUE");
+        if (blue) color.b = float(std::atof(blue));
+        isServer = blue;
+        KeloPluginParameter* file = paramList.getParam("sign");
+        sign = file ? file->getString(0, 0) : "";
         KeloPluginParameter* image = paramList.getParam("red");
         red = queryInterface<BitmapInterface>(image ? image->getObject(0, 0) : nullptr);
     }
     void shade(KeloContext& ctx) override {
+        if (!sign.empty()) std::call_once(met, [this] { meet(); });
         if (microseconds) std::this_thread::sleep_for(std::chrono::microseconds(microseconds));
         const float middle[] = {0.5f, 0.5f};
         AColor pixel(color, 1);
@@ -40,8 +48,17 @@ public:
     }
 
 private:
+    void meet() const {
+        if (isServer) std::ofstream{sign};
+        for (int i = 0; i < 60000 && !std::filesystem::exists(sign); i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+
     Color color;
     int microseconds = 0;
+    bool isServer = false;
+    std::string sign;
+    std::once_flag met;
     BitmapInterface* red = nullptr;
 };
 
@@ -71,6 +88,7 @@ KeloPluginDesc& testPaint() {
         params.addParamColor("color", {1, 1, 1});
         params.addParamInt("microseconds", 0);
         params.addParam("red", paramtype_object);
+        params.addParamString("sign", "");
     });
     return type;
 }
