@@ -9,6 +9,7 @@
 #include <kelo/volume.h>
 
 #include <algorithm>
+#include <map>
 
 namespace KUtils {
 
@@ -24,20 +25,30 @@ KeloVolume* findVolume(KeloContext& hit) {
     return volume;
 }
 
-// The volumes that the ray leaves before it has entered them, the nearest first.
-std::vector<KeloVolume*> findLeft(KeloContext& ray) {
+// The volumes that the ray leaves before it has entered them, the nearest first. Where the faces of an object
+// have several materials, a ray may also have entered it by a face of another volume.
+std::vector<VolumeNode> findLeft(KeloContext& ray) {
     constexpr int mostHits = 1000;
-    std::vector<KeloVolume*> met, left;
+    std::vector<KeloVolume*> met;
+    std::vector<VolumeNode> left;
+    std::map<const KeloShadeData*, int> exits; // less the entries
     ray.renderer->findIntersection(ray);
     for (int i = 0; i < mostHits && ray.hasHit(); i++) {
-        KeloVolume* const volume = findVolume(ray);
-        if (volume && !std::ranges::count(met, volume)) {
-            met.push_back(volume);
-            if (ray.backSide) left.push_back(volume);
+        if (KeloVolume* const volume = findVolume(ray)) {
+            exits[ray.shadeData] += ray.backSide ? 1 : -1;
+            if (!std::ranges::count(met, volume)) {
+                met.push_back(volume);
+                if (ray.backSide) left.push_back({volume, nullptr, 1, ray.shadeData});
+            }
         }
         passHit(ray);
     }
+    std::erase_if(left, [&](const VolumeNode& node) { return exits[node.object] <= 0; });
     return left;
+}
+
+bool areOfOneBody(const VolumeNode& a, const VolumeNode& b) {
+    return a.volume == b.volume || a.object == b.object;
 }
 
 // A body surrounds the camera on all sides. A single pane does not, though its back may be seen. Where a
@@ -67,17 +78,20 @@ void findCameraVolumes(KeloRenderer& renderer) {
     if (frame.infiniteProj) return; // its rays begin far behind the camera
 
     const bool isClipped = frame.clippingPlanes && !looksAround(renderer.getSequenceData()->camera.type);
-    std::vector<KeloVolume*> around;
+    std::vector<VolumeNode> around;
     for (int i = 0; i < (isClipped ? sides + corners : sides); i++) {
         KeloContext* ray = renderer.getThreadData(0)->newContext();
         i < sides ? aimAtSide(*ray, i) : aimAtCorner(*ray, i - sides);
-        const std::vector<KeloVolume*> left = findLeft(*ray);
+        const std::vector<VolumeNode> left = findLeft(*ray);
         ray->release();
         if (i == 0) around = left;
-        std::erase_if(around, [&](KeloVolume* volume) { return !std::ranges::count(left, volume); });
+        std::erase_if(around, [&](const VolumeNode& node) {
+            return std::ranges::none_of(left,
+                                        [&](const VolumeNode& other) { return areOfOneBody(node, other); });
+        });
         if (around.empty()) return;
     }
-    for (KeloVolume* volume : around) nodes.push_back({volume, nullptr, 1});
+    nodes = around;
     for (size_t i = 1; i < nodes.size(); i++) nodes[i - 1].next = &nodes[i];
 }
 

@@ -92,10 +92,12 @@ const std::string cube = R"("vertices": [-1,-1,-1, 1,-1,-1, -1,1,-1, 1,1,-1,
                                                  1,3,5, 3,7,5])";
 
 TEST(Fog, SurroundsACameraInTheBody) {
+    const std::string glass = black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5,
+                                                        "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)");
     const std::string materials =
-        material("glass", black + std::string(R"(, "refract": [1,1,1,1], "refract_ior": 1.5,
-                                                                      "fog_color": [0.5,0.5,0.5], "fog_mult": 0.01)")) +
-        material("m", glowing("1,1,1"));
+        material("glass", glass) + material("copy", glass) + material("m", glowing("1,1,1")) +
+        plugin("MtlMulti", "two",
+               R"("mtls_list": [{"plugin": "glass"}, {"plugin": "copy"}], "ids_list": [0, 1])");
     const struct {
         const char *camera, *floor;
         float seen;
@@ -109,10 +111,11 @@ TEST(Fog, SurroundsACameraInTheBody) {
         {"0,0,0.5", "0,0,-2", 1, R"(, "clipping": true, "clipping_near": 1.6)"}, // which cuts the glass off
         {"0,0,0.5", "0,0,-2", 1, "", R"(, "primary_visibility": false)"},
         {"0,0,0.5", "0,0,-2", 1, "", "", R"("geom_backfaceCull": true)"},
+        {"0,0,0.5", "0,0,-2", 0.3536f, "", R"(, "face_mtlIDs": [0,0,1,1,0,0,1,1,0,0,1,1])"},
     };
     for (const auto& c : cases) {
         FogStage stage(view(at(c.camera) + c.ofView) + node("floor", "plane", "m", at(c.floor)) + materials +
-                           plugin("GeomStaticMesh", "cube", cube + c.ofCube) + node("body", "cube", "glass") +
+                           plugin("GeomStaticMesh", "cube", cube + c.ofCube) + node("body", "cube", "two") +
                            plugin("SettingsOptions", "options", c.options),
                        "");
         EXPECT_THAT(stage.mean(), IsAbout(c.seen, 0.002f))
