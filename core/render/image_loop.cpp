@@ -10,9 +10,13 @@ namespace KUtils {
 
 namespace {
 
+Bucket getArea(const KeloFrameData& frame) {
+    return {frame.r_left, frame.r_top, frame.r_left + frame.r_width, frame.r_top + frame.r_height};
+}
+
 std::vector<Bucket> makeBuckets(const KeloSequenceData& sequence, const KeloFrameData& frame) {
     std::vector<Bucket> buckets;
-    const Bucket all{frame.r_left, frame.r_top, frame.r_left + frame.r_width, frame.r_top + frame.r_height};
+    const Bucket all = getArea(frame);
     auto add = [&](const Bucket& b) {
         Bucket part{std::max(b.x0, all.x0), std::max(b.y0, all.y0), std::min(b.x1, all.x1),
                     std::min(b.y1, all.y1)};
@@ -44,6 +48,7 @@ public:
           sequence(*renderer.getSequenceData()),
           channels(channels),
           buckets(buckets),
+          lightNoise(getArea(*renderer.getFrameData())),
           samplers(size_t(sequence.numThreads)) {}
 
     const char* getThreadName() override { return "kelo render"; }
@@ -58,7 +63,7 @@ public:
     // Null: the render was aborted.
     KLRegionData* render(const Bucket& b, int thread) {
         std::unique_ptr<ImageSampler>& sampler = samplers[size_t(thread)];
-        if (!sampler) sampler = std::make_unique<ImageSampler>(renderer, thread, channels);
+        if (!sampler) sampler = std::make_unique<ImageSampler>(renderer, thread, channels, lightNoise);
         if (RegionDoneCallback* receiver = sequence.regionDone) receiver->regionBegin(b.x0, b.y0, b.x1, b.y1);
         if (!sampler->render(b)) return nullptr;
         deliver(sampler->getRegion());
@@ -80,6 +85,7 @@ private:
     const KeloSequenceData& sequence;
     const Table<RegionChannelCallback*>& channels;
     const std::vector<Bucket>& buckets;
+    LightNoise lightNoise;
     std::vector<std::unique_ptr<ImageSampler>> samplers; // one for each thread, which makes its own
 };
 

@@ -66,7 +66,8 @@ bool areWanted(const KeloSequenceData& sequence, const Table<RegionChannelCallba
 
 } // namespace
 
-ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<RegionChannelCallback*>& channels)
+ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<RegionChannelCallback*>& channels,
+                           LightNoise& lightNoise)
     : renderer(renderer),
       sequence(*renderer.getSequenceData()),
       frame(*renderer.getFrameData()),
@@ -76,7 +77,8 @@ ImageSampler::ImageSampler(KeloRenderer& renderer, int thread, const Table<Regio
       filtersNeighbours(filter && settings.filtering_mode != filterWithinPixels),
       wantsParts(areWanted(sequence, channels)),
       threadData(renderer.getThreadData(thread)),
-      context(threadData->newContext()) {
+      context(threadData->newContext()),
+      lightNoise(lightNoise) {
     auto* efficiency = queryInterface<SequenceDataShutterEfficiency>(renderer.getSequenceData());
     if (efficiency) shutterEfficiency = efficiency->value;
     region.settings.checkRenderIDs = settings.subdivision_edges;
@@ -321,25 +323,32 @@ struct ImageSampler::Noise {
 // light, not by edges and textures. Second rays go through places on a grid over the whole image, also around
 // the area, so that a pixel learns the same in any bucket.
 struct ImageSampler::FirstLook {
-    static constexpr int step = 3;  // from one place of the grid to the next, in pixels
+    static constexpr int step = LightNoise::step;
     static constexpr int reach = 6; // the places on each side of a pixel that count for it
     static constexpr int margin = (reach + 1) * step;
 
     struct Place {
-        const Sample* first = nullptr; // of a pixel in the area or beside it, or on the grid
+        bool isWanted = false;         // the place's first sample, to measure noise that no thread knows yet
+        const Sample* first = nullptr; // where it is wanted, and of all pixels in the area or beside it
         float noise = 0;               // on the grid
         float needed = 0; // on the grid: the samples that make the noise around as weak as the threshold
     };
 
-    explicit FirstLook(const Bucket& area)
+    FirstLook(const Bucket& area, const LightNoise& known)
         : left(toGrid(area.x0) - margin),
           top(toGrid(area.y0) - margin),
           right(toGrid(area.x1 - 1) + margin),
           bottom(toGrid(area.y1 - 1) + margin),
-          places(size_t(right - left + 1) * size_t(bottom - top + 1)) {}
+          places(size_t(right - left + 1) * size_t(bottom - top + 1)) {
+        for (int y = top + step; y < bottom; y += step)
+            for (int x = left + step; x < right; x += step) {
+                at(x, y).noise = known.get(x, y);
+                for (int i = 0; i < 9 && at(x, y).noise == LightNoise::unknown; i++)
+                    at(x + step * (i % 3 - 1), y + step * (i / 3 - 1)).isWanted = true;
+            }
+    }
 
     static int toGrid(int x) { return int(std::floor(double(x) / step)) * step; }
-    static bool isOnGrid(int x, int y) { return x % step == 0 && y % step == 0; }
     Place& at(int x, int y) { return places[size_t(y - top) * size_t(right - left + 1) + size_t(x - left)]; }
 
     void countNeeded(float threshold) {
@@ -366,7 +375,7 @@ bool ImageSampler::takeFirstSamples(FirstLook& look, const Bucket& area) {
         if (isAborted(sequence.progress)) return false;
         for (int x = look.left; x <= look.right; x++) {
             const bool isNear = x >= area.x0 - 1 && x <= area.x1 && y >= area.y0 - 1 && y <= area.y1;
-            if (isNear || look.isOnGrid(x, y)) look.at(x, y).first = &takeInPixel(x, y, 0, false);
+            if (isNear || look.at(x, y).isWanted) look.at(x, y).first = &takeInPixel(x, y, 0, false);
         }
     }
     return true;
@@ -385,17 +394,19 @@ bool ImageSampler::differsAround(FirstLook& look, int x, int y, int distance, fl
 bool ImageSampler::measureNoise(FirstLook& look) {
     constexpr float uneven = 5; // times the threshold: pixels notice weaker noise themselves
     constexpr int step = FirstLook::step;
-    bool isNoisy = false;
     Sample& second = newSample();
+    const auto measure = [&](int x, int y) {
+        if (!differsAround(look, x, y, step, uneven * settings.dmc_threshold)) return 0.0f;
+        const Sample& first = *look.at(x, y).first;
+        take(second, first.x, first.y, samples::derive(getSeed(x, y), 1), 0);
+        return second.color.intensity() > first.color.intensity() ? 0 : findDifference(first, second);
+    };
+    bool isNoisy = false;
     for (int y = look.top + step; y < look.bottom; y += step) {
         if (isAborted(sequence.progress)) return false;
         for (int x = look.left + step; x < look.right; x += step) {
-            if (!differsAround(look, x, y, step, uneven * settings.dmc_threshold)) continue;
-            const Sample& first = *look.at(x, y).first;
-            take(second, first.x, first.y, samples::derive(getSeed(x, y), 1), 0);
-            if (second.color.intensity() > first.color.intensity()) continue;
-            const float noise = findDifference(first, second);
-            look.at(x, y).noise = noise;
+            float& noise = look.at(x, y).noise;
+            if (noise == LightNoise::unknown) lightNoise.set(x, y, noise = measure(x, y));
             isNoisy = isNoisy || noise > 0;
         }
     }
@@ -414,7 +425,7 @@ bool ImageSampler::renderAdaptive(const Bucket& area) {
     mostSamples = most;
 
     releaseSamples();
-    FirstLook look(area);
+    FirstLook look(area, lightNoise);
     if (!takeFirstSamples(look, area) || !measureNoise(look)) return false;
     const size_t firstSamples = sampleCount;
     for (int y = area.y0; y < area.y1; y++) {

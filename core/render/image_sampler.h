@@ -10,7 +10,9 @@
 #include <kelo/sequence.h>
 
 #include <array>
+#include <atomic>
 #include <deque>
+#include <vector>
 
 namespace KUtils {
 
@@ -18,9 +20,42 @@ struct Bucket {
     int x0, y0, x1, y1;
 };
 
+// How much the light of an image varies by chance, at places on a grid over it. A bucket needs to know it far
+// around, too, so the render threads share what each has measured.
+class LightNoise {
+public:
+    static constexpr int step = 3; // from one place to the next, in pixels
+    static constexpr float unknown = -1;
+
+    explicit LightNoise(const Bucket& image)
+        : image(image),
+          width((image.x1 - image.x0) / step + 1),
+          places(size_t(width) * size_t((image.y1 - image.y0) / step + 1)) {
+        for (std::atomic<float>& place : places) place.store(unknown, std::memory_order_relaxed);
+    }
+    float get(int x, int y) const {
+        return contains(x, y) ? places[getIndex(x, y)].load(std::memory_order_relaxed) : unknown;
+    }
+    void set(int x, int y, float noise) {
+        if (contains(x, y)) places[getIndex(x, y)].store(noise, std::memory_order_relaxed);
+    }
+
+private:
+    bool contains(int x, int y) const {
+        return x >= image.x0 && x < image.x1 && y >= image.y0 && y < image.y1;
+    }
+    size_t getIndex(int x, int y) const {
+        return size_t((y - image.y0) / step) * size_t(width) + size_t((x - image.x0) / step);
+    }
+
+    const Bucket image;
+    const int width;
+    std::vector<std::atomic<float>> places;
+};
+
 class ImageSampler {
 public:
-    ImageSampler(KeloRenderer&, int thread, const Table<RegionChannelCallback*>& channels);
+    ImageSampler(KeloRenderer&, int thread, const Table<RegionChannelCallback*>& channels, LightNoise&);
     ~ImageSampler();
     ImageSampler(const ImageSampler&) = delete;
 
@@ -82,6 +117,7 @@ private:
     float shutterEfficiency = 1;
     KeloThreadData* const threadData;
     KeloContext* const context;
+    LightNoise& lightNoise;
 
     KLRegionData region;
     Bucket bucket{};
