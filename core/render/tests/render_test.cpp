@@ -122,7 +122,8 @@ TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeetInAnyBucket) {
     struct {
         float ofLamp, found, chance;
         int gi;
-    } cases[] = {{0, 0.04f, 0.2f, 1}, {0, 1, 0.2f, 0}, {0.05f, 1, 0.2f, 0}, {0.05f, 1, 0.04f, 0}};
+    } cases[] = {
+        {0, 0.04f, 0.2f, 1}, {0, 0.08f, 0.2f, 0}, {0, 1, 0.2f, 0}, {0.05f, 1, 0.2f, 0}, {0.05f, 1, 0.04f, 0}};
     for (const auto& c : cases) {
         constexpr int width = 96, height = 64;
         std::vector<Color> images[2];
@@ -134,7 +135,11 @@ TEST(Render, AdaptiveSamplerFindsLightThatFewSamplesMeetInAnyBucket) {
                 s.imageSampler.type = adaptiveSampler;
                 s.gi.on = c.gi;
             };
-            render.setupFrame = [&](KeloFrameData& f) { f.r_left = f.r_top = i * 7; };
+            render.setupFrame = [&](KeloFrameData& f) {
+                f.r_left = f.r_top = i * 7;
+                f.r_width = width - i * 7;
+                f.r_height = height - i * 7;
+            };
             render.renderer.object = [](KeloContext&) { return 1; };
             render.renderer.light = [&](KeloContext& ctx) {
                 return Color(c.ofLamp + (ctx.getDMCValue() < c.chance ? c.found : 0));
