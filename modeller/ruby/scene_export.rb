@@ -209,7 +209,7 @@ module KeloForDizuruZe
     def paint_on(material)
       stored = attribute(material, "look") || material.look
       color, texture, alpha = stored.zip(material.look).map { |before, now| !before.equal?(now) }
-      changed = color || texture ? %w[color color_tex use_color_tex_alpha_as_transparency] : []
+      changed = color || texture ? %w[color color_tex color_tex_mult use_color_tex_alpha_as_transparency] : []
       changed << "transparency" if alpha
       [KeloForDizuruZe.convert_material(material), changed] unless changed.empty?
     end

@@ -281,7 +281,12 @@ class RoadTest < Minitest::Test
     glow = Assets.plugin("BRDFLight", "BRDF", color: COLORS[:white])
     glow += Assets.plugin("MtlSingleBRDF", "material", brdf: "/BRDFLight")
     faces[1].material = Product.load_material(file("glow.orlmat", glow)).tap { _1.color = [0, 255, 0] }
-    assert_equal %i[black white], places(picture(warnings: /no matt layer/)).take(2)
+    white = Assets.parameter("texture", "acolor", "<r>1</r><g>1</g><b>1</b><a>1</a>")
+    mask = Assets.asset("/mask", "texture", "TexAColor", white)
+    faces[2].material = Product.load_material(file("cut.orlmat", mask + Assets.diffuse(transparency_tex: "/mask")))
+    faces[3].material = Product.load_material(file("dim.orlmat", Assets.diffuse(color_tex_mult: 0.1)))
+    faces.last(2).each { _1.material.texture = blue }
+    assert_equal %i[black white black blue], places(picture(warnings: /no matt layer/))
   end
 
   def test_options_may_override_all_materials

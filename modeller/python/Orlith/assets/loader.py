@@ -80,6 +80,8 @@ class AssetLoader:
         if not layer:
             self._warn(f'"{assets[-1].url[1:]}" looks as it was stored: it has no matt layer that could be painted')
             return assets
+        if layer.values.get("transparency_tex"):  # a mask of its own, which would be ignored
+            names = set(names) - {"use_color_tex_alpha_as_transparency"}
         layer.values |= {name: coat.values.get(name, Reference()) for name in names}
         for texture in textures:
             self._find_files(texture)  # they lie beside the model, not beside the stored material
