@@ -288,13 +288,18 @@ class Loading(unittest.TestCase):
             self.assertEqual(loader.needs_default_light(), expected, options)
 
     def test_an_image_of_the_sky_lights_as_a_dome(self):
-        sky = (asset("BitmapBuffer") + asset("TexBitmap", bitmap="/BitmapBuffer")
+        sky = (asset("BitmapBuffer") + asset("UVWGenEnvironment")
+               + asset("TexBitmap", bitmap="/BitmapBuffer", uvwgen="/UVWGenEnvironment")
                + asset("SettingsEnvironment", gi_tex="/TexBitmap", gi_mult=3.0))
-        for gi, expected in (True, ("/TexBitmap", 1.5)), (False, (None, None)):
+        gi = asset("SettingsGI", on=True, primary_multiplier=0.5)
+        for options, expected in [(gi + sky, ("/TexBitmap", 1.5)),
+                                  (sky, (None, None)),
+                                  (gi + sky.replace("UVWGenEnvironment", "UVWGenChannel"), (None, None))]:
             self.renderer.clear()
-            self.loader.load_options(asset("SettingsGI", on=gi, primary_multiplier=0.5) + sky)
+            loader = AssetLoader(self.renderer, self.fail)
+            loader.load_options(options)
             dome = self.scene().get("/SettingsEnvironment/dome", {})
-            self.assertEqual((dome.get("dome_tex"), dome.get("intensity")), expected)
+            self.assertEqual((dome.get("dome_tex"), dome.get("intensity")), expected, options)
         self.loader.load_options(asset("SettingsGI", on=True) + sky)
         for overrides in False, True:
             self.loader.load_material(asset("MtlOrlith", override_gi=overrides))

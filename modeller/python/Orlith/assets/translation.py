@@ -178,9 +178,9 @@ class Translation:
             if name in values:
                 values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
-        inside = _with_all_inside(self.stored, [values["gi_tex"]])
+        inside = {self.stored[url].type for url in _with_all_inside(self.stored, [values["gi_tex"]])}
         if (self.options.gi and self.options.gi_environment
-                and any(self.stored[url].type == "BitmapBuffer" for url in inside)):
+                and inside >= {"BitmapBuffer", "UVWGenEnvironment"}):
             self._light_by_dome(values)
 
     def _light_by_dome(self, values):
