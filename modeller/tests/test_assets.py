@@ -294,7 +294,9 @@ class Loading(unittest.TestCase):
         gi = asset("SettingsGI", on=True, primary_multiplier=0.5)
         for options, expected in [(gi + sky, ("/TexBitmap", 1.5)),
                                   (sky, (None, None)),
-                                  (gi + sky.replace("UVWGenEnvironment", "UVWGenChannel"), (None, None))]:
+                                  (gi + sky.replace("UVWGenEnvironment", "UVWGenChannel"), (None, None)),
+                                  (gi + asset("SettingsOptions", light_doShadows=False) + sky, (None, None)),
+                                  (gi + asset("SettingsOptions", light_onlyGI=True) + sky, (None, None))]:
             self.renderer.clear()
             loader = AssetLoader(self.renderer, self.fail)
             loader.load_options(options)

@@ -42,6 +42,7 @@ class Options:
     maps_background: bool = True  # as all else; if not, its colours show as they are
     bitmap_gamma: float = None
     default_lights: bool = True
+    lights_are_whole: bool = True  # they cast shadows, and their direct light is shown
     gi: float = 0  # how much of the light from all around arrives
     gi_environment: bool = False
     distributed: bool = False
@@ -179,7 +180,7 @@ class Translation:
                 values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
         inside = {self.stored[url].type for url in _with_all_inside(self.stored, [values["gi_tex"]])}
-        if (self.options.gi and self.options.gi_environment
+        if (self.options.gi and self.options.gi_environment and self.options.lights_are_whole
                 and inside >= {"BitmapBuffer", "UVWGenEnvironment"}):
             self._light_by_dome(values)
 
@@ -209,6 +210,7 @@ class Translation:
 
     def _SettingsOptions(self, asset, values):
         self.options.default_lights = values.get("light_doDefaultLights", True)
+        self.options.lights_are_whole = values.get("light_doShadows", True) and not values.get("light_onlyGI")
         color = values.pop("mtl_override_color", WHITE)
         self.options.material_color = color if values.get("mtl_override_on") else None
 
