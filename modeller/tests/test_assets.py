@@ -288,13 +288,14 @@ class Loading(unittest.TestCase):
             self.assertEqual(loader.needs_default_light(), expected, options)
 
     def test_an_image_of_the_sky_lights_as_a_dome(self):
-        sky = (asset("BitmapBuffer") + asset("UVWGenEnvironment")
+        sky = (asset("BitmapBuffer", file="sky.hdr") + asset("UVWGenEnvironment")
                + asset("TexBitmap", bitmap="/BitmapBuffer", uvwgen="/UVWGenEnvironment")
                + asset("SettingsEnvironment", gi_tex="/TexBitmap", gi_mult=3.0))
         gi = asset("SettingsGI", on=True, primary_multiplier=0.5)
         for options, expected in [(gi + sky, ("/TexBitmap", 1.5)),
                                   (sky, (None, None)),
                                   (gi + sky.replace("UVWGenEnvironment", "UVWGenChannel"), (None, None)),
+                                  (gi + sky.replace("sky.hdr", "sky.png"), (None, None)),
                                   (gi + asset("SettingsOptions", light_doShadows=False) + sky, (None, None)),
                                   (gi + asset("SettingsOptions", light_onlyGI=True) + sky, (None, None))]:
             self.renderer.clear()

@@ -179,9 +179,11 @@ class Translation:
             if name in values:
                 values[name] = corrected(values[name], self.options.color_gamma)
         self.options.gi_environment = values.get("use_gi", True)
-        inside = {self.stored[url].type for url in _with_all_inside(self.stored, [values["gi_tex"]])}
+        inside = [self.stored[url] for url in _with_all_inside(self.stored, [values["gi_tex"]])]
+        may_hold_sun = any(_has_float_pixels(part.values.get("file", "")) for part in inside)
+        lies_around = any(part.type == "UVWGenEnvironment" for part in inside)
         if (self.options.gi and self.options.gi_environment and self.options.lights_are_whole
-                and inside >= {"BitmapBuffer", "UVWGenEnvironment"}):
+                and may_hold_sun and lies_around):
             self._light_by_dome(values)
 
     def _light_by_dome(self, values):
