@@ -324,7 +324,7 @@ struct ImageSampler::Noise {
 // the area, so that a pixel learns the same in any bucket.
 struct ImageSampler::FirstLook {
     static constexpr int step = LightNoise::step;
-    static constexpr int reach = 6; // the places on each side of a pixel that count for it
+    static constexpr int reach = 9; // the places on each side of a pixel that count for it
     static constexpr int margin = (reach + 1) * step;
 
     struct Place {
@@ -381,25 +381,25 @@ bool ImageSampler::takeFirstSamples(FirstLook& look, const Bucket& area) {
     return true;
 }
 
-bool ImageSampler::differsAround(FirstLook& look, int x, int y, int distance, float allowed) const {
-    for (int i = 0; i < 9; i++) {
-        const auto& near = look.at(x + distance * (i % 3 - 1), y + distance * (i / 3 - 1));
-        if (findDifference(*look.at(x, y).first, *near.first) > allowed) return true;
-    }
-    return false;
-}
-
-// Even surfaces need no second rays. Where light is rarely found, these go mostly to the places that found
-// it. So only the light that a second ray misses counts, and not what it finds.
+// Where light is rarely found, only the places that found it differ from those around them. So second rays go
+// through places that are brighter than others, and only the light that they miss counts, not what they find.
 bool ImageSampler::measureNoise(FirstLook& look) {
     constexpr float uneven = 5; // times the threshold: pixels notice weaker noise themselves
     constexpr int step = FirstLook::step;
     Sample& second = newSample();
     const auto measure = [&](int x, int y) {
-        if (!differsAround(look, x, y, step, uneven * settings.dmc_threshold)) return 0.0f;
         const Sample& first = *look.at(x, y).first;
+        const auto isDarker = [&](const Sample& other) {
+            return other.color.intensity() <= first.color.intensity();
+        };
+        bool standsOut = false;
+        for (int i = 0; i < 9 && !standsOut; i++) {
+            const Sample& near = *look.at(x + step * (i % 3 - 1), y + step * (i / 3 - 1)).first;
+            standsOut = isDarker(near) && findDifference(first, near) > uneven * settings.dmc_threshold;
+        }
+        if (!standsOut) return 0.0f;
         take(second, first.x, first.y, samples::derive(getSeed(x, y), 1), 0);
-        return second.color.intensity() > first.color.intensity() ? 0 : findDifference(first, second);
+        return isDarker(second) ? findDifference(first, second) : 0;
     };
     bool isNoisy = false;
     for (int y = look.top + step; y < look.bottom; y += step) {
@@ -449,9 +449,11 @@ void ImageSampler::takeMore(FirstLook& look, int x, int y, int least, int most) 
     constexpr float muchDarker = 0.6f;
     const float threshold = settings.dmc_threshold;
     const Sample& first = *look.at(x, y).first;
+    bool differs = false;
     float dark = threshold;
     for (int i = 0; i < 9; i++) {
         const Sample& near = *look.at(x + i % 3 - 1, y + i / 3 - 1).first;
+        differs = differs || findDifference(first, near) > threshold;
         dark = std::max(dark, muchDarker * near.color.intensity() - threshold);
     }
     const bool isLitByGI = sequence.gi.on && first.alpha > 0;
@@ -469,7 +471,7 @@ void ImageSampler::takeMore(FirstLook& look, int x, int y, int least, int most) 
                (mayMissLight && noise.isDarkerThan(dark));
     };
     takeUpTo(least);
-    bool more = differsAround(look, x, y, 1, threshold) || isUnsure();
+    bool more = differs || isUnsure();
     while (more && noise.count < most && !isAborted(sequence.progress)) {
         const int next = std::max(2 * noise.count, 4); // with four, an edge in any quarter is seen
         takeUpTo(std::min(next, most));

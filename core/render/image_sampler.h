@@ -24,7 +24,7 @@ struct Bucket {
 // around, too, so the render threads share what each has measured.
 class LightNoise {
 public:
-    static constexpr int step = 3; // from one place to the next, in pixels
+    static constexpr int step = 2; // from one place to the next, in pixels
     static constexpr float unknown = -1;
 
     explicit LightNoise(const Bucket& image)
@@ -98,7 +98,6 @@ private:
     bool renderFixed(const Bucket& area, int count);
     bool renderAdaptive(const Bucket& area);
     bool takeFirstSamples(FirstLook&, const Bucket& area);
-    bool differsAround(FirstLook&, int x, int y, int distance, float allowed) const;
     bool measureNoise(FirstLook&);
     void takeMore(FirstLook&, int x, int y, int least, int most);
     bool renderSubdivided(const Bucket& area);
