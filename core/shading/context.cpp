@@ -326,13 +326,13 @@ void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority
 // A pane may be frosted on one side, and the inner faces of a bulb may have another material than the outer
 // ones: a ray then leaves by a face in whose volume it has never been. It leaves what it has entered through
 // the same object, which need not be the innermost volume: where water fills a glass, rays enter it before
-// they leave the glass.
+// they leave the glass. Fog that does not bend light has no such walls: it goes on behind a single pane.
 KeloVolume* KeloContext::getLeftVolume() {
     KeloVolume *innermost = nullptr, *ofObject = nullptr;
     for (const VolumeNode* node = volume ? volumeList : nullptr; node; node = node->next) {
         if (!isInside(*node)) continue;
         if (node->volume == volume) return volume;
-        if (!innermost) innermost = node->volume;
+        if (!innermost && node->volume->getIOR(*this) != 1) innermost = node->volume;
         if (!ofObject && node->object == shadeData) ofObject = node->volume;
     }
     return ofObject ? ofObject : innermost;

@@ -77,6 +77,11 @@ TEST(Fog, InAnObjectDimsWhatIsBehindItAndItsShadow) {
     FogStage behindGlass(view(at("0,0,4")) + slab(glass, "VolumeFog", halving) +
                          material("m", glowing("1,1,1")) + node("floor", "plane", "m"));
     EXPECT_THAT(behindGlass.mean(), IsAbout(0.25f, 1e-3f));
+    FogStage aroundPane(view(at("0,0,4")) + slab(R"("opacity": 0)", "VolumeFog", halving) +
+                        material("glass", glass) +
+                        node("back of a pane", "plane", "glass", at("0,0,2", "1,0,0, 0,-1,0, 0,0,-1")) +
+                        material("m", glowing("1,1,1")) + node("floor", "plane", "m"));
+    EXPECT_THAT(aroundPane.mean(), IsAbout(0.25f, 1e-3f));
 
     for (const char* type : {"VolumeFog", "VolumeScatterFog"}) {
         FogStage shaded(view(at("0,0,0.5")) + slab(R"("opacity": 0)", type, halving) + material("m", white) +
