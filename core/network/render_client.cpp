@@ -473,25 +473,26 @@ void Workstation::takeResult(Server& server, const Message& message) {
         server.lastResult = Clock::now();
         if (std::erase_if(server.givenUp, isThis))
             return; // rendered here meanwhile; the answer may even be of an earlier image
+        if (!bucketsActive) return;
+        if (std::ranges::none_of(server.taken, isThis)) return server.link.close();
     }
     whileActive(&Workstation::bucketsActive, [&] {
         KLRegionData region;
         region.setChannels(*channels);
-        {
-            std::lock_guard lock(mutex);
-            if (std::ranges::none_of(server.taken, isThis)) return server.link.close();
-        }
         region.setRegion(header.region);
         region.allocBuffers();
         const int size = int(message.bytes.size());
         if (header.channelCount < channels->count() || size != region.getBuffer(nullptr, 0) ||
             !region.setBuffer(reinterpret_cast<const uint8_t*>(message.bytes.data()), size))
             return server.link.close();
+        {
+            // Before deliver, which may take long: nobody is to find this bucket late meanwhile.
+            std::lock_guard lock(mutex);
+            if (std::erase_if(server.givenUp, isThis) || !std::erase_if(server.taken, isThis)) return;
+            server.returned++;
+            changed.notify_all();
+        }
         deliver(region);
-        std::lock_guard lock(mutex);
-        std::erase_if(server.taken, isThis);
-        server.returned++;
-        changed.notify_all();
     });
 }
 

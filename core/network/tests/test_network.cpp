@@ -8,6 +8,7 @@
 
 #include <kelo/core.h>
 #include <kelo/engine.h>
+#include <kelo/output.h>
 #include <kelo/scene.h>
 
 #include <filesystem>
@@ -357,6 +358,36 @@ TEST_F(Network, ALongBucketOfAQuickServerIsNotRenderedTwice) {
     EXPECT_TRUE(workstation.renderColors() == picture());
     doneServer();
     EXPECT_EQ(samples, workstation.width * workstation.height);
+}
+
+// Showing a bucket takes long if a window or a script is busy.
+TEST_F(Network, ABucketThatIsBeingShownIsNotRenderedAgain) {
+    static thread_local bool isRendering = false;
+    struct : RegionDoneCallback {
+        KLRegionData* getRegionData() override { return nullptr; }
+        void fillRegion(const Color&, const Color&, int, int, int, int) override {}
+        void setChannels(Table<RegionChannelCallback*>*) override {}
+        void updateRegion(KLRegionData*, int) override {
+            shown++;
+            if (!isRendering) show();
+        }
+        std::function<void()> show;
+        std::atomic<int> shown = 0;
+    } window;
+    window.show = [&] {
+        hasServerActed = true;
+        waitUntil([&] { return window.shown >= workstation.progress.GetTotal(); });
+        std::this_thread::sleep_for(500ms);
+    };
+    workstation.sequence.regionDone = &window;
+    waitForServer();
+    workstation.renderer.light = [light = workstation.renderer.light](KeloContext& ctx) {
+        isRendering = true;
+        return light(ctx);
+    };
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_EQ(window.shown, workstation.progress.GetTotal());
 }
 
 TEST_F(Network, AServerThatTalksButTakesNoSceneIsLost) {
