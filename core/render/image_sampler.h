@@ -11,7 +11,11 @@
 
 #include <array>
 #include <atomic>
+#include <cstdlib>
 #include <deque>
+#include <limits>
+#include <memory>
+#include <new>
 #include <vector>
 
 namespace KUtils {
@@ -25,32 +29,39 @@ struct Bucket {
 class LightNoise {
 public:
     static constexpr int step = 2; // from one place to the next, in pixels
-    static constexpr float unknown = -1;
+    static constexpr float unknown = -std::numeric_limits<float>::min();
 
     explicit LightNoise(const Bucket& image)
         : image(image),
           width((image.x1 - image.x0) / step + 1),
-          places(size_t(width) * size_t((image.y1 - image.y0) / step + 1)) {
-        for (std::atomic<float>& place : places) place.store(unknown, std::memory_order_relaxed);
+          places(static_cast<float*>(
+              std::calloc(size_t(width) * size_t((image.y1 - image.y0) / step + 1), sizeof(float)))) {
+        if (!places) throw std::bad_alloc();
     }
     float get(int x, int y) const {
-        return contains(x, y) ? places[getIndex(x, y)].load(std::memory_order_relaxed) : unknown;
+        return contains(x, y) ? at(x, y).load(std::memory_order_relaxed) + unknown : unknown;
     }
     void set(int x, int y, float noise) {
-        if (contains(x, y)) places[getIndex(x, y)].store(noise, std::memory_order_relaxed);
+        if (contains(x, y)) at(x, y).store(noise - unknown, std::memory_order_relaxed);
     }
 
 private:
     bool contains(int x, int y) const {
         return x >= image.x0 && x < image.x1 && y >= image.y0 && y < image.y1;
     }
-    size_t getIndex(int x, int y) const {
-        return size_t((y - image.y0) / step) * size_t(width) + size_t((x - image.x0) / step);
+    std::atomic_ref<float> at(int x, int y) const {
+        return std::atomic_ref(
+            places[size_t((y - image.y0) / step) * size_t(width) + size_t((x - image.x0) / step)]);
     }
 
     const Bucket image;
     const int width;
-    std::vector<std::atomic<float>> places;
+    struct Free {
+        void operator()(float* memory) const { std::free(memory); }
+    };
+    // Each holds its noise less unknown, so 0 at first. Memory from calloc costs nothing until it is written:
+    // a render server may get a few buckets of a huge image.
+    const std::unique_ptr<float[], Free> places;
 };
 
 class ImageSampler {
