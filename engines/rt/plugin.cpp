@@ -55,7 +55,13 @@ public:
     // Switched off in the middle of a render, it goes on to the end.
     void setupSequence(KeloSequenceData* sequence) override {
         paramList.cacheParams(0, TracePoint());
-        takeParameters();
+        auto* running = dynamic_cast<RTRenderer*>(sequence->globalLightManager);
+        if (running && running != &renderer && running->isRendering()) {
+            // The scene's engines take no turns in a render. The one that renders heeds edits of the others.
+            if (enabled) takeParameters(running->controls);
+            return;
+        }
+        takeParameters(controls);
         if (!enabled && !renderer.isRendering()) return;
         GPUSettings settings = gpuSettings;
         settings.mixedMode = getMixedMode();
@@ -123,7 +129,7 @@ private:
     }
 
     // What the host has set through the interface holds until the parameter changes.
-    void takeParameters() {
+    void takeParameters(Controls& controls) {
         auto take = [&](auto member, auto& control) {
             if (given.*member != taken.*member) control = given.*member;
         };

@@ -13,8 +13,6 @@ namespace KUtils {
 // Also called after every edit of the settings.
 void RTRenderer::install(KeloSequenceData& sequence, bool separate, const GPUSettings& settings) {
     if (!isRendering()) {
-        const auto* other = dynamic_cast<RTRenderer*>(sequence.globalLightManager);
-        if (other && other->isRendering()) return; // the scene's engines take no turns in a render
         replaced = {sequence.globalLightManager, sequence.kfbOn};
         separateWindow = separate;
         gpuSettings = settings;

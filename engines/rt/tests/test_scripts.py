@@ -234,7 +234,7 @@ class Edits(unittest.TestCase):
         for name, mode in ("/RTEngine", 1), ("/own", {"keys": [[0, 1], [9, 0]]}):
             scene = scenes.build("mirror")
             scene.add("RTEngine", "/idle", trace_depth=0)
-            scene.add("RTEngine", name, stereo_mode=mode, stereo_eye_distance=100.0)
+            scene.add("RTEngine", name, stereo_mode=mode, stereo_eye_distance=1.0)
             run = Render(scene, PROCESSOR)
             run.renderer.render()
             pictures_in_stereo.append(run.finish())
@@ -245,10 +245,14 @@ class Edits(unittest.TestCase):
         self.addCleanup(live.renderer.cancel_render, True)
         live.renderer.render()
         wait_for(lambda: "Running RTEngine" in live.log.lines)
-        for plugin, param in ("/RTEngine", parameter("stereo_mode", 0)), ("/gi", parameter("saturation", 1.0)):
-            live.renderer.set_plugin_parameter(live.renderer.find_plugin(plugin), param, True)
-        live.renderer.commitChanges()
-        wait_for(lambda: (picture := live.try_picture()) and distance(picture, plain) < 0.015, 60)
+        for edits, expected in [
+            ({"/RTEngine": parameter("stereo_mode", 0), "/gi": parameter("saturation", 1.0)}, plain),
+            ({"/own": parameter("stereo_mode", 2)}, pictures_in_stereo[1]),
+        ]:
+            for plugin, param in edits.items():
+                live.renderer.set_plugin_parameter(live.renderer.find_plugin(plugin), param, True)
+            live.renderer.commitChanges()
+            wait_for(lambda: (picture := live.try_picture()) and distance(picture, expected) < 0.015, 60)
 
 
 class Servers(unittest.TestCase):
