@@ -3,7 +3,7 @@
 // What the render loop asks while other machines take part, on the workstation and on a render server alike.
 // No lock is held while the host is called.
 
-#include "core/render/image_sampler.h"
+#include "core/render/bucket.h"
 
 #include <kelo/engine.h>
 

@@ -6,6 +6,7 @@
 #include "core/network/scene_files.h"
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
+#include "imageio/region/region_data.h"
 #include "platform/environment.h"
 #include "sdk/files/path_lists.h"
 #include "sdk/files/stream.h"

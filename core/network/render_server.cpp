@@ -7,6 +7,7 @@
 #include "core/network/scene_files.h"
 #include "core/render/guard.h"
 #include "core/renderer_state.h"
+#include "imageio/region/region_data.h"
 #include "platform/file.h"
 #include "platform/host.h"
 #include "sdk/files/replacement_file.h"
