@@ -289,6 +289,45 @@ class RoadTest < Minitest::Test
     assert_equal %i[black white black blue], places(picture(warnings: /no matt layer/))
   end
 
+  def test_paint_covers_both_sides_and_keeps_the_shape
+    leaf = "#{@folder}/leaf.png"
+    Kelo::QImage.new.then do |image| # transparent and red
+      image.setSize(16, 1)
+      image.setPixels([[255, 0, 0, 0]] * 8 + [[255, 0, 0, 255]] * 8)
+      image.save(leaf)
+    end
+    both = stored_material(Stored.two_sided("Sheet", Stored.layered("Front"), Stored.layered("Back")))
+    cut = AssetText.bitmap("/leaf", leaf) + Assets.diffuse(color_tex: "/leaf", use_color_tex_alpha_as_transparency: 1)
+    tinted, clear = Array.new(2) { Product.load_material(file("leaf.orlmat", cut)) }
+    both.color = tinted.color = [0, 255, 0]
+    clear.alpha = 0
+    @model.entities.add_face([[-3.8, 1, 0], [-2.2, 1, 0], [-2.2, -1, 0], [-3.8, -1, 0]]).material = both # its back
+    tile(@model.entities, -1, tinted, uvs: [[0.25, 0.5]] * 4)
+    tile(@model.entities, 1, tinted, uvs: [[0.75, 0.5]] * 4)
+    tile(@model.entities, 3, clear, uvs: [[0.75, 0.5]] * 4)
+    assert_equal %i[green black green black], places
+  end
+
+  def test_paint_on_masked_layers_and_on_one_that_is_stored_twice
+    empty = "#{@folder}/empty.png"
+    Kelo::QImage.new.then do |image|
+      image.setSize(1, 1)
+      image.setPixels([[0, 0, 0, 0]])
+      image.save(empty)
+    end
+    white = Assets.parameter("texture", "acolor", "<r>1</r><g>1</g><b>1</b><a>1</a>")
+    weak = Assets.asset("/mask", "texture", "TexAColor", white) +
+           Assets.diffuse(transparency_tex: "/mask", transparency_tex_mult: 0.0)
+    unmasked = AssetText.bitmap("/mask", empty) + Assets.diffuse(transparency_tex: "/mask")
+    twice = Assets.plugin("BRDFDiffuse", "BRDF", color: COLORS[:red]) + Assets.diffuse(color: COLORS[:blue])
+    clear, pale, green = [weak, unmasked, twice].map { Product.load_material(file("a.orlmat", _1)) }
+    clear.alpha, pale.alpha, green.color = 0, 0.4, [0, 255, 0]
+    [clear, pale, green].zip([-3, -1, 1]) { |material, x| tile(@model.entities, x, material) }
+    image = picture
+    assert_equal :green, places(image)[2]
+    assert_equal [0, 102, 255], [4, 12, 20].map { image.getPixel(_1, 8).last }
+  end
+
   def test_options_may_override_all_materials
     options = Assets.options + Assets.plugin("SettingsOptions", "settings", mtl_override_on: 1,
                                                                             mtl_override_color: [0.0, 0.0, 1.0])

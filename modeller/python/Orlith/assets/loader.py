@@ -39,6 +39,39 @@ def _parameter(name, value):
     return make(name, None if value is NONE else value)
 
 
+def _paint(layer, coat, textures, names):
+    """Gives the layer these parameters of the coat. A mask goes on cutting it out, and so does the alpha of its picture
+    until a new picture comes. Returns the textures that this takes."""
+    stored, paint = layer.values, {name: coat.values.get(name, Reference()) for name in names}
+    picture, mask = stored.get("color_tex"), stored.get("transparency_tex")
+    transparency = coat.values["transparency"]
+    opacity = 1 - transparency.r
+    product, total = 2, 3  # modes of TexAColorOp; a total has the alpha of color_a
+    made = []
+
+    def combine(**values):
+        made.append(Asset(f"{layer.url}/paint{len(made)}", "TexAColorOp", "texture", values))
+        return Reference(made[-1].url)
+
+    if picture and stored.get("use_color_tex_alpha_as_transparency"):
+        if not paint.get("color_tex"):
+            if "color" in paint:
+                picture = combine(mode=total, color_a=picture, mult_a=0.0, color_b=AColor(*paint["color"], 1))
+            if "transparency" in paint:
+                picture = combine(mode=product, color_a=picture, color_b=AColor(1, 1, 1, opacity))
+            paint |= {"color_tex": picture, "use_color_tex_alpha_as_transparency": True}
+    elif mask:
+        if paint.get("color_tex"):  # without its alpha, which would take the place of the mask
+            whole = next(texture.url for texture in textures if texture.type == "TexBitmap")
+            paint |= {"color_tex": Reference(whole), "use_color_tex_alpha_as_transparency": False}
+        if "transparency" in paint:
+            passing = opacity * stored.get("transparency_tex_mult", 1)
+            mask = combine(mode=total, color_a=mask, mult_a=passing, color_b=AColor(*transparency, 1))
+            paint |= {"transparency_tex": mask, "transparency_tex_mult": 1.0}
+    layer.values |= paint
+    return made
+
+
 class AssetLoader:
     """Load the options first: they have a say in what follows."""
 
@@ -76,16 +109,16 @@ class AssetLoader:
 
     def _painted(self, assets, paint, names):
         *textures, coat, _ = parse(paint)
-        layer = next((asset for asset in assets if asset.type == "BRDFDiffuse"), None)
-        if not layer:
+        matt = {asset.url: asset for asset in reversed(assets) if asset.type == "BRDFDiffuse"}  # the first of a url
+        stacks = [part.values.get("brdfs") or [part.values.get("brdf")] for part in assets]
+        topmost = {next(filter(matt.get, stack), None) for stack in stacks}  # both sides of a leaf get the paint
+        layers = [layer for url, layer in matt.items() if url in topmost]
+        if not layers:
             self._warn(f'"{assets[-1].url[1:]}" looks as it was stored: it has no matt layer that could be painted')
             return assets
-        if layer.values.get("transparency_tex"):  # a mask of its own, which would be ignored
-            names = set(names) - {"use_color_tex_alpha_as_transparency"}
-        layer.values |= {name: coat.values.get(name, Reference()) for name in names}
         for texture in textures:
             self._find_files(texture)  # they lie beside the model, not beside the stored material
-        return textures + assets
+        return textures + [made for layer in layers for made in _paint(layer, coat, textures, names)] + assets
 
     def add_multi_material(self, names_by_id):
         names = [name or self.grey() for name in names_by_id.values()]
