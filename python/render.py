@@ -25,7 +25,8 @@ def warn(text):
     if text.startswith("Could not obtain a list of OpenCL"):  # the next message says what follows from this one
         return
     if text == "initDevices() failed.":
-        text = f"no {os.environ.get('KELO_ENGINE')} device can render: the processor does"
+        device = f"{os.environ['KELO_ENGINE']} device" if "KELO_ENGINE" in os.environ else "device"
+        text = f"no {device} can render: the processor does"
     tell("warning", text)
 
 

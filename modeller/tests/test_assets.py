@@ -311,7 +311,7 @@ class Loading(unittest.TestCase):
     def test_files_from_another_machine(self):
         with tempfile.TemporaryDirectory() as folder:
             for name in ("maps/a.png", "b.png", "elsewhere/c.png", "current/b.png", "model/e.png", "Maße [1].png",
-                         "exact.png", "shared/Exact.png"):
+                         "Tür.png", "exact.png", "shared/Exact.png"):
                 os.makedirs(os.path.dirname(f"{folder}/{name}"), exist_ok=True)
                 open(f"{folder}/{name}", "w").close()
             orlutils.FileFinder.addSearchPath(f"{folder}/elsewhere")
@@ -319,7 +319,7 @@ class Loading(unittest.TestCase):
                       "c.png": f"{folder}/elsewhere/c.png", "D:\\d.png": "D:/d.png",
                       "b.png": f"{folder}/b.png", "e.png": f"{folder}/model/e.png",
                       "C:\\Maps\\B.PNG": f"{folder}/b.png", "MAPS\\A.png": f"{folder}/maps/a.png",
-                      "MASSE [1].PNG": f"{folder}/Maße [1].png", "?.png": "?.png",
+                      "MASSE [1].PNG": f"{folder}/Maße [1].png", "Tu\u0308r.png": f"{folder}/Tür.png", "?.png": "?.png",
                       "Exact.png": f"{folder}/shared/Exact.png", "EXACT.png": f"{folder}/exact.png"}
             text = "".join(asset("BitmapBuffer", f"/{i}", file=name) for i, name in enumerate(stored))
             with (contextlib.chdir(f"{folder}/current"),

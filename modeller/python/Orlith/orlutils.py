@@ -5,6 +5,7 @@ import itertools
 import os
 import shutil
 import tempfile
+import unicodedata
 import zipfile
 
 
@@ -32,10 +33,15 @@ def getTempDir():
     return folder
 
 
+def _folded(name):
+    """Without capitals, and with "ö" as one character: some machines write it as two."""
+    return unicodedata.normalize("NFC", name).casefold()
+
+
 @functools.lru_cache(maxsize=50)
 def _spellings(folder, _changed_at):
-    """The names in this folder, by what they are without capitals."""
-    return {name.casefold(): name for name in sorted(os.listdir(folder), reverse=True)}
+    """The names in this folder, by their folded form."""
+    return {_folded(name): name for name in sorted(os.listdir(folder), reverse=True)}
 
 
 def _in_any_case(path):
@@ -47,7 +53,7 @@ def _in_any_case(path):
     if not folder:
         return None
     try:
-        spelled = _spellings(os.path.abspath(folder), os.stat(folder).st_mtime_ns).get(name.casefold())
+        spelled = _spellings(os.path.abspath(folder), os.stat(folder).st_mtime_ns).get(_folded(name))
     except OSError:  # no folder, or none that can be read
         return None
     return spelled and os.path.join(folder, spelled)
@@ -65,7 +71,7 @@ class FileFinder:
     def find(cls, name, own_folder=None, model_folder=None):
         """The full path of a file that may have been named on another machine, or None. Files beside the one that names
         them come first, then the current folder, the model's, and those of KELO_ASSETS_PATH. A name that differs in
-        capitals counts only where no folder has the exact one."""
+        capitals, or in how its accents are stored, counts only where no folder has the exact one."""
         name = name.replace("\\", "/")
 
         def inside(*folders):
