@@ -245,13 +245,19 @@ std::optional<RIFile::TagParams> identify(const char* source) {
     return RIFile::TagParams{int32_t(size), int32_t(size >> 32), int32_t(time), int32_t(time >> 32)};
 }
 
-// Another file may have taken the source's place, an older one too. Without its source a copy is all there
-// is.
-bool isUpToDate(const std::string& copy, const std::optional<RIFile::TagParams>& source) {
+// Another file may have taken the source's place, an older one too. Copies by other programs don't name
+// their source: they count if they are no older, and whole. Without its source a copy is all there is.
+bool isUpToDate(const std::string& copy, const char* fileName,
+                const std::optional<RIFile::TagParams>& source) {
     RIFile file;
     if (!fs::exists(copy) || file.Open(copy.c_str()).error() || file.ReadInfoTags()) return false;
-    const INFOTAG* tag = file.getTagInfo(file.findTag(tagSource, 0));
-    return !source || (tag && tag->tag.p == *source);
+    if (!source) return true;
+    if (const INFOTAG* tag = file.getTagInfo(file.findTag(tagSource, 0))) return tag->tag.p == *source;
+    std::error_code gone;
+    if (fs::last_write_time(copy, gone) < fs::last_write_time(platform::nativePath(fileName), gone))
+        return false;
+    KLImgLevels image(nullptr, nullptr);
+    return !image.open(copy.c_str(), nullptr).error() && image.isWhole();
 }
 
 } // namespace
@@ -265,7 +271,7 @@ ErrorCode convertToKLImg(const char* fileName, const char* layer, const char* al
                          const ColorCurve* curve, std::string& path) {
     path = platform::nativePath(fileName) + toFileName(layer) + toFileName(alpha) + ".klimg";
     const std::optional<RIFile::TagParams> source = identify(fileName);
-    if (isUpToDate(path, source)) {
+    if (isUpToDate(path, fileName, source)) {
         KLImgLevels copy(resources, threads);
         copy.curve = curve;
         const bool isWhole = !copy.open(path.c_str(), nullptr).error() && copy.openSmallerLevels();

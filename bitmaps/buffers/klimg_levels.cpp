@@ -58,7 +58,7 @@ ErrorCode KLImgLevels::open(const char* path, ProgressCallback* progress) {
         close();
         return result;
     }
-    findTiles(0);
+    hasAllTiles = findTiles(0);
     openTiles();
     return result;
 }

@@ -29,6 +29,7 @@ public:
     const TiledLevelSize& getSize(int level) const { return sizes[size_t(level)]; }
     int getWidth() const { return sizes.empty() ? 0 : sizes[0].width; }
     int getHeight() const { return sizes.empty() ? 0 : sizes[0].height; }
+    bool isWhole() const { return hasAllTiles; } // of the finest level
     AlphaKind getAlphaKind() const { return alphaKind; }
     bool isStraight() const { return alphaKind == AlphaKind::straight; }
 
@@ -72,7 +73,7 @@ private:
     RIFile file;
     std::mutex reading;       // all threads read through the one stream of `file`
     std::vector<int> aliases; // of the file's channels
-    bool hasColor = false, hasAlpha = false;
+    bool hasColor = false, hasAlpha = false, hasAllTiles = false;
     AlphaKind alphaKind = AlphaKind::unknown;
     int levelCount = 1;
     std::vector<TiledLevelSize> sizes;      // of each place in `tiles`

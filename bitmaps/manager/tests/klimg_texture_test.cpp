@@ -224,6 +224,22 @@ TEST_F(KLImgTexture, ReadsRendersWhoseBucketsLieAnyhow) {
     load(path("r.klimg"));
     EXPECT_EQ(fs::file_size(path("r.klimg")), size);
 
+    writeImage(1);
+    fs::copy_file(path("r.klimg"), path("a.png.klimg"));
+    EXPECT_EQ(load(path("a.png"))->getWidth(), 100) << "it may be a copy that another program has made";
+    fs::last_write_time(path("a.png.klimg"), fs::last_write_time(path("a.png")) - std::chrono::hours(1));
+    EXPECT_EQ(load(path("a.png"))->getWidth(), 200);
+    {
+        RIFile begun;
+        ASSERT_FALSE(begun.Create(path("a.png.klimg").c_str()).error());
+        begun.WriteHeader(0);
+        begun.WTResolution(100, 80, 1);
+        const float pixel[3] = {};
+        begun.WT3Float(pixel, 126, 0, 0, 1, 1, 0, 0, 0);
+        ASSERT_FALSE(begun.Close().error());
+    }
+    EXPECT_EQ(load(path("a.png"))->getWidth(), 200) << "the other program may have ended amid its work";
+
     const Bytes whole = readBytes(path("r.klimg"));
     for (size_t length : {size_t(0), size_t(50), size_t(100), whole.size() / 2, whole.size() - 10}) {
         writeBytes(path("r.klimg"), Bytes(whole.begin(), whole.begin() + std::ptrdiff_t(length)));
