@@ -325,17 +325,21 @@ void KeloContext::setEnvironmentOverride(TextureInterface* texture, int priority
 
 // A pane may be frosted on one side, and the inner faces of a bulb may have another material than the outer
 // ones: a ray then leaves by a face in whose volume it has never been. It leaves what it has entered through
-// the same object, which need not be the innermost volume: where water fills a glass, rays enter it before
-// they leave the glass. Fog that does not bend light has no such walls: it goes on behind a single pane.
+// the same object or, where the inner faces are an object of their own, what bends light as they do. That
+// need not be the innermost volume: where water fills a glass, rays enter it before they leave the glass. Fog
+// that does not bend light has no such walls: it goes on behind a single pane.
 KeloVolume* KeloContext::getLeftVolume() {
-    KeloVolume *innermost = nullptr, *ofObject = nullptr;
+    KeloVolume *innermost = nullptr, *alike = nullptr, *ofObject = nullptr;
     for (const VolumeNode* node = volume ? volumeList : nullptr; node; node = node->next) {
         if (!isInside(*node)) continue;
         if (node->volume == volume) return volume;
-        if (!innermost && node->volume->getIOR(*this) != 1) innermost = node->volume;
         if (!ofObject && node->object == shadeData) ofObject = node->volume;
+        const float ior = node->volume->getIOR(*this);
+        if (ior == 1) continue;
+        if (!innermost) innermost = node->volume;
+        if (!alike && ior == volume->getIOR(*this)) alike = node->volume;
     }
-    return ofObject ? ofObject : innermost;
+    return ofObject ? ofObject : alike ? alike : innermost;
 }
 
 // volumeList is shared with the parent rays, so a ray only ever puts its ownVolumeNode in front. A volume

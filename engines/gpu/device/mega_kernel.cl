@@ -16,12 +16,16 @@ typedef struct {
 } Media;
 
 // Returns the place of the object that a ray leaves. It is the last one, but where objects touch or overlap:
-// there the ray has entered the next one before. The object may have another material where the ray has come in.
+// there the ray has entered the next one before. Where the ray has come in, the object may have another material, or
+// its faces there may be an object of their own, which bends light as much.
 int findMedium(const Media* media, const RayState* rayState, Material left) {
     for (int i = media->top; i > 0; i--)
         if (media->material[i] == left) return i;
     for (int i = media->top; i > 0; i--)
         if (media->node[i] == rayState->node) return i;
+    if (!left) return media->top;
+    for (int i = media->top; i > 0; i--)
+        if (media->ior[i] == left->refractionIor) return i;
     return media->top;
 }
 

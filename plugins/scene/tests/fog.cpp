@@ -146,7 +146,8 @@ TEST(Fog, StaysInTheWallsOfHollowGlassWithTwoMaterials) {
                       slab = R"("vertices": [-9,-9,1, 9,-9,1, 0,9,1, -9,-9,-1, 9,-9,-1, 0,9,-1], )";
     const std::string scene =
         view(at("0,0,4")) + material("m", glowing("1,1,1")) + node("floor", "plane", "m", at("0,0,-2")) +
-        material("outside", tinted) + material("inside", tinted) + material("water", clear) +
+        material("outside", tinted) + material("inside", tinted) + material("like glass", clear) +
+        material("water", clear + R"(, "refract_ior": 1.33)") +
         plugin("GeomStaticMesh", "slab", slab + R"("faces": [0,1,2, 3,5,4])") +
         plugin("GeomStaticMesh", "hole", slab + R"("faces": [0,2,1, 3,4,5])") +
         plugin("GeomStaticMesh", "both",
@@ -158,12 +159,12 @@ TEST(Fog, StaysInTheWallsOfHollowGlassWithTwoMaterials) {
     const auto high = [](const char* height) {
         return at("0,0,0", std::string("1,0,0, 0,1,0, 0,0,") + height);
     };
-    const std::string glass = node("glass", "both", "two");
-    for (const std::string& body :
-         {glass, node("outer", "slab", "outside", high("1.5")) + node("inner", "hole", "inside"),
-          glass + node("touches the glass", "slab", "water"),
-          glass + node("reaches into the glass", "slab", "water", high("1.1"))})
-        EXPECT_THAT(FogStage(scene + body, "").mean(), IsAbout(0.5f, 0.002f)) << body;
+    const std::string one = node("glass", "both", "two"),
+                      two = node("outer", "slab", "outside", high("1.5")) + node("inner", "hole", "inside");
+    for (const auto& [glass, drink] : {std::pair(one, "like glass"), {one, "water"}, {two, "water"}})
+        for (const std::string& body : {glass, glass + node("touches the glass", "slab", drink),
+                                        glass + node("reaches into the glass", "slab", drink, high("1.1"))})
+            EXPECT_THAT(FogStage(scene + body, "").mean(), IsAbout(0.5f, 0.002f)) << body;
 }
 
 TEST(Fog, DimsTheLightsInsideIt) {
