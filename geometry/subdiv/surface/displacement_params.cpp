@@ -10,7 +10,8 @@ void DisplacementParams::resolve(const KeloParams::DefaultDisplacementParams& gl
         amount *= globals.amount;
         shift *= globals.amount;
     }
-    edgeLength = std::max(edgeLength, 0.001f);
+    constexpr float smallestPixelPart = 0.25f; // pictures show nothing finer
+    edgeLength = std::max(edgeLength, viewDependent ? smallestPixelPart : 0.001f);
     computeTextureRange();
 }
 

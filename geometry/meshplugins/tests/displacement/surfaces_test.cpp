@@ -272,6 +272,8 @@ TEST(Displacement, CutsAsFinelyAsTheViewAsks) {
     // The plane's sides are 100 pixels long.
     const std::string inPixels = R"("view_dep": 1, "edge_length": 13)";
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels), 2 * 8 * 8);
+    EXPECT_THAT(countTriangles(plane(), displaced, textured + R"("view_dep": 1, "edge_length": 0)"),
+                testing::AllOf(testing::Gt(2 * 300 * 300), testing::Lt(2 * 1024 * 1024)));
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels + R"(, "image_width": 2000)"), 2 * 16 * 16);
     EXPECT_EQ(countTriangles(plane(), smoothed, inPixels, placedBy("1,0,0, 0,1,0, 0,0,1", "0,0,-10")),
               2 * 4 * 4);
