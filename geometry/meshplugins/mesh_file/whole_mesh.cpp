@@ -140,6 +140,8 @@ private:
             refuse("Face info count (%i) doesn't match face count (%i) for mesh \"%s\"\n", materialIDs.size(),
                    faceCount);
         if (normals.faces.empty()) normals.values.clear();
+        // Polygons show at least their outlines: where no edge is visible, the exporter knew of none.
+        if (std::ranges::all_of(edgeVisibility, [](int edges) { return edges == 0; })) edgeVisibility.clear();
     }
 
     // Mirrored faces go round the other way, so that their outside stays outside.

@@ -15,7 +15,7 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     std::vector<TestVoxel> voxels = inStrips(sheet, 3, true);
     voxels.push_back(
         triangleAt(5).withBytes(setNamesChannel, Bytes(2u, "first", "second", 0u, 0u).text).asPreview());
-    writeMeshFile(path, {voxels, {triangleAt(0, 7)}});
+    writeMeshFile(path, {voxels, {triangleAt(0, 7).with<FaceInfo>(faceInfoChannel, {{0, 0, 0}})}});
     MeshScene scene(placedProxyOf(path, R"(, "smooth_uv": false)"));
     scene.begin();
     auto* source = scene.find<MeshInfoInterface>("proxy");
@@ -26,6 +26,7 @@ TEST_F(Proxies, GiveOneMeshOfAllVoxels) {
     mesh->update(nullptr);
     next->update(nullptr);
     EXPECT_EQ(next->getBox().min[2], 7);
+    EXPECT_EQ(next->getEdgeFlags(0) & 7, 7) << "an exporter that knows of no edges marks none";
     EXPECT_GT(depthAt(scene, 0.2f, 0.2f), 9) << "the file is back at its own frame";
 
     ASSERT_EQ(mesh->getNumFaces(), 72);
