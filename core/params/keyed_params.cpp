@@ -68,8 +68,10 @@ void KeyedParam::closeList(ListHandle list) {
 PluginBase* KeyedParam::getObject(int i, double t, const char** output) {
     KeloPluginParameter& value = at(t);
     PluginBase* object = value.getObject(i, t, output);
-    // a constant answers that it is its own texture: here this parameter is
-    return object == &value ? this : object;
+    // A constant answers that it is its own texture: here this parameter is. One in a list gives null, and
+    // whoever reads the list as textures makes a constant of the blended value.
+    if (object == &value) return this;
+    return blends(value.getType(i, t)) ? nullptr : object;
 }
 
 KeyedParam::Place KeyedParam::find(double time) const {
@@ -85,9 +87,10 @@ KeyedParam::Place KeyedParam::find(double time) const {
 template<class T> T KeyedParam::blend(int i, double time) const {
     auto [before, after, fraction] = find(time);
     T value = valueOf<T>(before, i, time);
-    return fraction == 0 || !blends(before.getType(i, time))
-               ? value
-               : between(value, valueOf<T>(after, i, time), fraction);
+    const bool jumps = fraction == 0 || !blends(before.getType(i, time)) ||
+                       before.getCount(time) != after.getCount(time) ||
+                       after.getType(i, time) == paramtype_object;
+    return jumps ? value : between(value, valueOf<T>(after, i, time), fraction);
 }
 
 template<class T>

@@ -50,6 +50,13 @@ TEST(GradRamp, InterpolatesBetweenSortedKeys) {
                   {"gradient_type: 8, interpolation: 0", {1, 0, 0, 1}},
                   {"gradient_type: 7", {0.1f, 0.075f, 0.5f, 1}, {0.2f, 0.15f, 0}},
                   {"gradient_type: 10", {0.4f, 0.4f, 0, 1}, {0.4f, 0.4f, 0}}});
+
+    // Half-way between two key frames. Lists of different lengths jump, and so does a colour before a
+    // texture.
+    expectValues("TexGradRamp", "positions: [0]",
+                 {{"colors: {keys: [[-1, [[0, 0, 0, 1]]], [1, [[1, 0.5, 0, 1]]]]}", {0.5f, 0.25f, 0, 1}},
+                  {"colors: {keys: [[-1, [[1, 0, 0, 1]]], [1, []]]}", {1, 0, 0, 1}},
+                  {"colors: {keys: [[-1, [[1, 0, 0, 1]]], [1, [@place]]]}", {1, 0, 0, 1}}});
 }
 
 TEST(Ramps, MakeDoWithTooFewKeys) {
