@@ -145,7 +145,8 @@ double computeAnimFrame(double time, int type, int start, int length, double off
         frame = start + within(played);
     } else if (type == animPingPong) {
         const double way = wrapAround(played, 2 * last);
-        const bool back = way >= length;
+        // At the last frame it turns: what counts is the way that it goes next.
+        const bool back = speed < 0 ? way > last : last > 0 && way >= last;
         frame = (back ? 2 * last - way : way) + start * speed;
         speedThere = back ? -speed : speed;
     } else if (type == animStill) {

@@ -280,7 +280,8 @@ TEST(AnimationFrames, FollowThePlaybackType) {
         {0, animOnce, 10, 5, 0, 1, 10, 1},         {3, animPingPong, 0, 5, 0, 1, 3, 1},
         {6, animPingPong, 0, 5, 0, 1, 2, -1},      {6, animPingPong, 0, 1, 0, 1, 0, 1},
         {6, animPingPong, 0, INT_MAX, 0, 1, 6, 1}, {6, animStill, 1, 5, 2, 3, 3, 0},
-        {6, animStill, 4, 5, 2, 3, 4, 0},
+        {6, animStill, 4, 5, 2, 3, 4, 0},          {17, animPingPong, 0, 5, 0, 0.25, 3.75, -0.25},
+        {4, animPingPong, 0, 5, 0, 1, 4, -1},      {4, animPingPong, 0, 5, 0, -1, 4, -1},
     };
     for (const auto& one : cases) {
         double speed;
