@@ -18,9 +18,9 @@ template<class T> bool hasPlugin(PluginManager& manager) {
 }
 
 // Whether nobody sees anything: a few rays may slip out through the joints of a closed room.
-bool isBlack(PixelBufferInterface& image, ChannelAlias alias) {
+bool isBlack(PixelBufferInterface& image, ChannelAlias alias, const KeloFrameData& frame) {
     const int channel = image.findChannelByAlias(alias), width = image.getWidth(), height = image.getHeight();
-    const int64_t mostLit = int64_t(width) * height / 10000;
+    const int64_t mostLit = int64_t(frame.r_width) * frame.r_height / 10000; // of what was rendered
     int64_t lit = 0;
     std::vector<Color> row(size_t(std::max(width, 0)));
     for (int y = 0; y < height; y++) {
@@ -46,7 +46,7 @@ std::string findReason(KeloRenderer& renderer) {
     char eye[100];
     const TracePoint at = frame.camToWorld.offs + frame.getSceneOffset();
     std::snprintf(eye, sizeof eye, "(%g, %g, %g)", at.x, at.y, at.z);
-    if (isBlack(*sequence.imageRegion, channelAlphaElement))
+    if (isBlack(*sequence.imageRegion, channelAlphaElement, frame))
         return std::string("from ") + eye + " the camera sees nothing of the scene";
     return std::string("no light reaches what the camera sees. Do the lights face it with their -z? Does the "
                        "camera stand inside of something, at ") +
@@ -59,7 +59,7 @@ void explainBlackImage(KeloRenderer& renderer) {
     const KeloSequenceData& sequence = *renderer.getSequenceData();
     if (sequence.progress && sequence.imageRegion &&
         hasPlugin<GeomGenInterface>(*renderer.getPluginManager()) &&
-        isBlack(*sequence.imageRegion, channelRGBColor) &&
+        isBlack(*sequence.imageRegion, channelRGBColor, *renderer.getFrameData()) &&
         !std::exchange(renderer.getState()->session->toldOfBlack, true))
         sequence.progress->WarningMsg("The picture is black: %s\n", findReason(renderer).c_str());
 }

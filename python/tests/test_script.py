@@ -172,6 +172,16 @@ class ScriptTest(unittest.TestCase):
         self.assertEqual(sorted(name for name in os.listdir(self.path("")) if name.startswith("f.")),
                          [f"f.{frame:04}.png" for frame in [1, 5, 6, 7, 10]])
 
+    def test_a_small_lit_region_is_not_called_black(self):
+        glow = [{"type": "BRDFLight", "name": "/glow", "params": {"color": [1, 1, 1]}},
+                {"type": "MtlSingleBRDF", "name": "/m", "params": {"brdf": {"plugin": "/glow"}}},
+                {"type": "GeomStaticMesh", "name": "/mesh",
+                 "params": {"vertices": [-9, -9, -1, 9, -9, -1, 0, 9, -1], "faces": [0, 1, 2]}},
+                {"type": "OrlithNode", "params": {"geometry": {"plugin": "/mesh"}, "material": {"plugin": "/m"}}}]
+        scene = self.write(*glow, img_width=400, img_height=400, bmp_width=400, bmp_height=400, r_left=200, r_top=200,
+                           r_width=4, r_height=4)
+        self.assertEqual(self.start(scene, "a.png").communicate()[1], "")
+
     def test_no_picture_overwrites_another(self):
         channels = [{"type": "RenderChannelColor", "params": {"name": name, "alias": 101 + i}}
                     for i, name in enumerate(["Mask 1", "Mask-1", "Тень", "Тень"])]
