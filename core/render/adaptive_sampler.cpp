@@ -159,11 +159,11 @@ bool ImageSampler::renderAdaptive(const Bucket& area, int least, int most) {
 // Takes all samples of a pixel but the first.
 void ImageSampler::takeMore(FirstLook& look, int x, int y, int least, int most) {
     constexpr int enoughForDark = 16;
-    constexpr float muchDarker = 0.6f;
+    constexpr float black = 0.01f, muchDarker = 0.6f;
     const float threshold = settings.dmc_threshold;
     const Sample& first = *look.at(x, y).first;
     bool differs = false;
-    float dark = threshold;
+    float dark = std::min(threshold, black);
     for (int i = 0; i < 9; i++) {
         const Sample& near = *look.at(x + i % 3 - 1, y + i / 3 - 1).first;
         differs = differs || findDifference(first, near) > threshold;
