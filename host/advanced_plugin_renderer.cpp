@@ -281,6 +281,7 @@ bool AdvancedPluginRenderer::readKLScene(const char* path, SimplifiedProgressCal
     beginSceneFile();
     const ErrorCode error = scene->readFile(path, &report);
     indexPlugins();
+    if (rtUtils) rtUtils->scanScene(); // indexPlugins has just named those without a name
     if (isInteractive() && sceneUse->rendering) logPluginsBut({before.begin(), before.end()});
     if (!error.error()) return true;
     char text[512] = "";

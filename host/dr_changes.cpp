@@ -34,6 +34,7 @@ int applySceneChanges(const ChangeBuffer& buffer, KeloScene* scene, const Truste
     int ended = 0;
     const UnloggedChanges unlogged(*scene);
     for (ChangeRecord record; list.next(record);) {
+        if (record.isLocal) continue; // only the progressive engine's servers take these
         if (record.kind == ChangeRecord::createPlugin) {
             if (!scene->getPluginManager()->getPluginDesc(record.type) && lack)
                 *lack = "There is no plug-in library for \"" + std::string(record.name) + "\" (type " +

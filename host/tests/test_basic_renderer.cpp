@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <thread>
 
 using namespace KUtils;
@@ -108,4 +109,9 @@ TEST(BasicRenderer, EditsScenesForTheInteractiveEngine) {
     EXPECT_EQ(renderer.remove_plugins_by_url_portion(L"/house", true), 2);
     EXPECT_FALSE(renderer.find_plugin(L"/house/door"));
     EXPECT_TRUE(renderer.find_plugin(L"/household"));
+
+    const std::string file = testing::TempDir() + "unnamed.klscene";
+    std::ofstream(file) << R"({"kelo_scene": 1, "plugins": [{"type": "TestImage"}]})";
+    ASSERT_TRUE(renderer.readKLScene(file.c_str()));
+    EXPECT_TRUE(renderer.find_plugin(L"/TestImage 1"));
 }

@@ -37,7 +37,7 @@ void putRecord(Bytes& bytes, int kind, uint64_t type, uint64_t instance, const B
 
 constexpr size_t recordStart = 8, lengthOffset = 21;
 
-// An unknown change, a new plug-in, its width, and the end.
+// A local change, a new plug-in, its width, and the end.
 Bytes makeChanges() {
     Bytes bytes, name, size, wild;
     put(bytes, 4);
@@ -80,7 +80,9 @@ TEST_F(ServerScene, TakesAWorkstationsChanges) {
     server.setScene(&stream);
     const int info[5] = {1, 0};
     ASSERT_TRUE(server.getSequenceData(const_cast<int*>(info)));
-    KeloPlugin* made = getKeloPlugin(renderer.KeloPluginRenderer::getPluginManager()->getPlugin(77));
+    PluginManager& plugins = *renderer.KeloPluginRenderer::getPluginManager();
+    EXPECT_FALSE(plugins.getPlugin(70)) << "from a local change";
+    KeloPlugin* made = getKeloPlugin(plugins.getPlugin(77));
     ASSERT_TRUE(made);
     EXPECT_STREQ(made->getName(), "n1");
     EXPECT_EQ(made->getParameter("width")->getInt(0, 0), 25);
