@@ -53,7 +53,8 @@ public:
     explicit MessageLink(platform::Socket);
     ~MessageLink();
 
-    // Exchanges greetings. The other side's number of threads; 0: it speaks another protocol or version.
+    // Exchanges greetings. The other side's number of threads; 0: it is silent, or speaks another protocol or
+    // version.
     int greet();
 
     // Any thread may send. False: the connection has ended.

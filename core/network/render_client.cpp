@@ -61,7 +61,8 @@ std::unique_ptr<Server> callServer(const std::string& address, int port) {
     if (!socket) throw std::runtime_error("No render server at " + address + ": " + error);
     auto server = std::make_unique<Server>(address, std::move(socket));
     server->threads = server->link.greet();
-    if (server->threads == 0) throw std::runtime_error(address + " is no render server of this version");
+    if (server->threads == 0)
+        throw std::runtime_error(address + " does not answer, or is no render server of this version");
     return server;
 }
 
