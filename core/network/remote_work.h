@@ -28,7 +28,7 @@ public:
                               Deliver) = 0;
     // Waits for a bucket to render here. False: there are no more, or the render was aborted.
     virtual bool take(Bucket&) = 0;
-    virtual void finish(const Bucket&, KLRegionData*) = 0; // null: it could not be rendered
+    virtual void finish(const Bucket&, KLRegionData*) = 0; // null: it was not rendered here
     virtual void endBuckets() {}
 
     // The work of a progressive engine whose task is on another machine.

@@ -39,7 +39,7 @@ struct Server {
     bool alive = true;
     std::vector<Bucket> taken; // sent and not yet back
     int returned = 0;          // buckets of this image
-    // Buckets that the server still owes and that are rendered here instead. It gets no others until it has
+    // Buckets that the server still owes and that are rendered here, too. It gets no others until it has
     // answered these.
     std::vector<Bucket> givenUp;
     Clock::time_point lastResult;
@@ -368,7 +368,10 @@ void Workstation::endBuckets() {
     deactivate(&Workstation::bucketsActive);
     for (auto& server : servers) server->feeder.join();
     std::lock_guard lock(mutex);
-    for (auto& server : servers) server->taken.clear();
+    for (auto& server : servers) {
+        server->taken.clear();
+        for (const Bucket& late : server->givenUp) late.claim(); // after an abort: no other image wants it
+    }
 }
 
 void Workstation::feed(Server& server) {
@@ -432,6 +435,7 @@ bool Workstation::take(Server* server, Bucket& bucket) {
     while (!mayTake()) {
         if (!bucketsActive || isFinished() || (server && !server->alive)) return false;
         if (Server* late = server ? nullptr : findLate()) {
+            late->taken.back().claimed = std::make_shared<std::atomic<bool>>(false);
             bucket = late->givenUp.emplace_back(late->taken.back());
             late->taken.pop_back();
             countHere(1);
@@ -455,11 +459,13 @@ bool Workstation::take(Server* server, Bucket& bucket) {
     return true;
 }
 
-void Workstation::finish(const Bucket&, KLRegionData* region) {
+void Workstation::finish(const Bucket& bucket, KLRegionData* region) {
     std::lock_guard lock(mutex);
     countHere(-1);
-    finishedHere++;
-    if (!region) bucketsActive = false;
+    if (region)
+        finishedHere++;
+    else if (!bucket.isClaimed())
+        bucketsActive = false;
     changed.notify_all();
 }
 
@@ -473,10 +479,12 @@ void Workstation::takeResult(Server& server, const Message& message) {
     {
         std::lock_guard lock(mutex);
         server.lastResult = Clock::now();
-        if (std::erase_if(server.givenUp, isThis))
-            return; // rendered here meanwhile; the answer may even be of an earlier image
-        if (!bucketsActive) return;
-        if (std::ranges::none_of(server.taken, isThis)) return server.link.close();
+        // Rendered here meanwhile. The answer may even be of an earlier image.
+        if (std::erase_if(server.givenUp, [&](const Bucket& b) { return isThis(b) && b.isClaimed(); }))
+            return;
+        if (bucketsActive && std::ranges::none_of(server.taken, isThis) &&
+            std::ranges::none_of(server.givenUp, isThis))
+            return server.link.close();
     }
     whileActive(&Workstation::bucketsActive, [&] {
         KLRegionData region;
@@ -490,12 +498,18 @@ void Workstation::takeResult(Server& server, const Message& message) {
         {
             // Before deliver, which may take long: nobody is to find this bucket late meanwhile.
             std::lock_guard lock(mutex);
-            if (std::erase_if(server.givenUp, isThis) || !std::erase_if(server.taken, isThis)) return;
+            const auto late = std::ranges::find_if(server.givenUp, isThis);
+            const bool isFirst =
+                late == server.givenUp.end() ? std::erase_if(server.taken, isThis) > 0 : late->claim();
+            std::erase_if(server.givenUp, isThis);
+            if (!isFirst) return;
             server.returned++;
             changed.notify_all();
         }
         deliver(region);
     });
+    std::lock_guard lock(mutex);
+    std::erase_if(server.givenUp, isThis); // the server has answered, even if the image has ended meanwhile
 }
 
 void Workstation::answer(Server& server, const Message& message) {

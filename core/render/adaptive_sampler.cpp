@@ -84,7 +84,7 @@ struct ImageSampler::FirstLook {
     std::vector<Place> places;
 };
 
-// False: the render was aborted.
+// False: the bucket is no longer wanted.
 bool ImageSampler::takeFirstSamples(FirstLook& look, const Bucket& area) {
     for (int y = look.top; y <= look.bottom; y++) {
         if (isStopped()) return false;

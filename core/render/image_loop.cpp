@@ -60,12 +60,12 @@ public:
             std::atomic_ref(*abort).store(1, std::memory_order_relaxed);
     }
 
-    // Null: the render was aborted.
+    // Null: the render was aborted, or another machine was quicker.
     KLRegionData* render(const Bucket& b, int thread) {
         std::unique_ptr<ImageSampler>& sampler = samplers[size_t(thread)];
         if (!sampler) sampler = std::make_unique<ImageSampler>(renderer, thread, channels, lightNoise);
         if (RegionDoneCallback* receiver = sequence.regionDone) receiver->regionBegin(b.x0, b.y0, b.x1, b.y1);
-        if (!sampler->render(b)) return nullptr;
+        if (!sampler->render(b) || !b.claim()) return nullptr;
         deliver(sampler->getRegion());
         return &sampler->getRegion();
     }
@@ -102,8 +102,10 @@ public:
             KLRegionData* region = nullptr;
             guarded(progress, [&] { region = job.render(b, thread); });
             remote.finish(b, region);
-            if (!region) return 1;
-            countBucket();
+            if (region)
+                countBucket();
+            else if (!b.isClaimed())
+                return 1;
         }
         return 0;
     }

@@ -124,7 +124,7 @@ bool ImageSampler::render(const Bucket& area) {
 
 // --- samples
 
-bool ImageSampler::isStopped() const { return isAborted(sequence.progress); }
+bool ImageSampler::isStopped() const { return isAborted(sequence.progress) || bucket.isClaimed(); }
 
 ImageSampler::Sample& ImageSampler::newSample() {
     if (sampleCount == samples.size()) samples.emplace_back(&region);

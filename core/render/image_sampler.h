@@ -21,7 +21,7 @@ public:
     ~ImageSampler();
     ImageSampler(const ImageSampler&) = delete;
 
-    // False: the render was aborted before the bucket was finished.
+    // False: the render was aborted, or another machine has claimed the bucket, before it was finished.
     bool render(const Bucket&);
     KLRegionData& getRegion() { return region; }
 

@@ -360,6 +360,31 @@ TEST_F(Network, ALongBucketOfAQuickServerIsNotRenderedTwice) {
     EXPECT_EQ(samples, workstation.width * workstation.height);
 }
 
+// The server returns its first bucket only when that is being rendered here, too.
+TEST_F(Network, TheFirstToFinishABucketCounts) {
+    const auto getPlace = [](const KeloContext& ctx) { return int(ctx.imageY) * 1000 + int(ctx.imageX); };
+    std::atomic<int> place = -1;
+    std::atomic<bool> isRenderedTwice = false, isComplete = false;
+    server.renderer.light = [&, light = server.renderer.light](KeloContext& ctx) {
+        if (!hasServerActed.exchange(true)) {
+            place = getPlace(ctx);
+            waitUntil([&] { return isRenderedTwice.load(); });
+        }
+        return light(ctx);
+    };
+    waitForServer();
+    workstation.renderer.light = [&, light = workstation.renderer.light](KeloContext& ctx) {
+        if (getPlace(ctx) == place && !isRenderedTwice.exchange(true)) {
+            auto& progress = workstation.progress;
+            waitUntil([&] { return isComplete = progress.GetProgress() == progress.GetTotal(); });
+        }
+        return light(ctx);
+    };
+    startServer();
+    EXPECT_TRUE(workstation.renderColors() == picture());
+    EXPECT_TRUE(isComplete) << "the server's bucket counts while it is still being rendered here";
+}
+
 // Showing a bucket takes long if a window or a script is busy.
 TEST_F(Network, ABucketThatIsBeingShownIsNotRenderedAgain) {
     static thread_local bool isRendering = false;
