@@ -109,7 +109,8 @@ class AssetLoader:
 
     def _painted(self, assets, paint, names):
         *textures, coat, _ = parse(paint)
-        matt = {asset.url: asset for asset in reversed(assets) if asset.type == "BRDFDiffuse"}  # the first of a url
+        # reversed: of assets with the same url the first counts
+        matt = {asset.url: asset for asset in reversed(assets) if asset.type == "BRDFDiffuse"}
         stacks = [part.values.get("brdfs") or [part.values.get("brdf")] for part in assets]
         topmost = {next(filter(matt.get, stack), None) for stack in stacks}  # both sides of a leaf get the paint
         layers = [layer for url, layer in matt.items() if url in topmost]
