@@ -35,6 +35,14 @@ class RoadTest < Minitest::Test
   def stored_material(record) = Product.load_material(file("a.orlmat", Stored.bytes(Stored.version(2), 1, record).pack("C*")))
   def at(x) = Geom.placement(at: [x, 0, 0])
 
+  # An image file with one row of pixels.
+  def image_file(name, *pixels)
+    image = Kelo::QImage.new
+    image.setSize(pixels.size, 1)
+    image.setPixels(pixels)
+    "#{@folder}/#{name}".tap { image.save(_1) }
+  end
+
   def tile(entities, x, material = nil, uvs: nil)
     corners = [[x - 0.8, -1, 0], [x + 0.8, -1, 0], [x + 0.8, 1, 0], [x - 0.8, 1, 0]]
     entities.add_face(corners, uvs).tap { _1.material = material }
@@ -94,12 +102,7 @@ class RoadTest < Minitest::Test
 
   def test_the_modellers_own_pictures_are_cut_out_where_they_are_transparent
     leaf = @model.materials.add("Leaf")
-    leaf.texture = "#{@folder}/leaf.png"
-    Kelo::QImage.new.then do |image|
-      image.setSize(16, 1)
-      image.setPixels([[255, 0, 0, 0]] * 8 + [[0, 0, 255, 255]] * 8)
-      image.save(leaf.texture.filename)
-    end
+    leaf.texture = image_file("leaf.png", *[[255, 0, 0, 0]] * 8, *[[0, 0, 255, 255]] * 8)
     sheer = @model.materials.add("Sheer")
     sheer.texture, sheer.color, sheer.alpha = leaf.texture.filename, [255, 0, 0], 0.9
     [[leaf, -3], [sheer, 1]].each do |material, x|
@@ -259,12 +262,7 @@ class RoadTest < Minitest::Test
   end
 
   def test_a_stored_material_can_be_painted
-    blue = "#{@folder}/blue.png"
-    Kelo::QImage.new.then do |image|
-      image.setSize(1, 1)
-      image.setPixels([[0, 0, 255, 255]])
-      image.save(blue)
-    end
+    blue = image_file("blue.png", [0, 0, 255, 255])
     painted, undone, grey, papered, clear = Array.new(5) { Product.load_material("#{@folder}/red.orlmat") }
     painted.color = [0, 255, 0]
     @model.start_operation("Paint")
@@ -290,12 +288,7 @@ class RoadTest < Minitest::Test
   end
 
   def test_paint_covers_both_sides_and_keeps_the_shape
-    leaf = "#{@folder}/leaf.png"
-    Kelo::QImage.new.then do |image| # transparent and red
-      image.setSize(16, 1)
-      image.setPixels([[255, 0, 0, 0]] * 8 + [[255, 0, 0, 255]] * 8)
-      image.save(leaf)
-    end
+    leaf = image_file("leaf.png", *[[255, 0, 0, 0]] * 8, *[[255, 0, 0, 255]] * 8)
     both = stored_material(Stored.two_sided("Sheet", Stored.layered("Front"), Stored.layered("Back")))
     cut = AssetText.bitmap("/leaf", leaf) + Assets.diffuse(color_tex: "/leaf", use_color_tex_alpha_as_transparency: 1)
     tinted, clear = Array.new(2) { Product.load_material(file("leaf.orlmat", cut)) }
@@ -309,12 +302,7 @@ class RoadTest < Minitest::Test
   end
 
   def test_paint_on_masked_layers_and_on_one_that_is_stored_twice
-    empty = "#{@folder}/empty.png"
-    Kelo::QImage.new.then do |image|
-      image.setSize(1, 1)
-      image.setPixels([[0, 0, 0, 0]])
-      image.save(empty)
-    end
+    empty = image_file("empty.png", [0, 0, 0, 0])
     white = Assets.parameter("texture", "acolor", "<r>1</r><g>1</g><b>1</b><a>1</a>")
     weak = Assets.asset("/mask", "texture", "TexAColor", white) +
            Assets.diffuse(transparency_tex: "/mask", transparency_tex_mult: 0.0)
@@ -346,11 +334,7 @@ class RoadTest < Minitest::Test
 
   def test_a_photo_behind_the_model_keeps_its_colours
     color = [120, 160, 200, 255]
-    Kelo::QImage.new.then do |photo|
-      photo.setSize(2, 1)
-      photo.setPixels([color] * 2)
-      photo.save("#{@folder}/photo.png")
-    end
+    image_file("photo.png", color, color)
     mapping = Assets.plugin("SettingsColorMapping", "settings", affect_background: 0, gamma: 2.2, input_gamma: 2.2,
                                                                 gamma_correct_ldr_textures: 1)
     mapping.gsub!(/name="(input_gamma|gamma_correct_ldr_textures)"/) { "#{$&} isUserData=\"1\"" }
